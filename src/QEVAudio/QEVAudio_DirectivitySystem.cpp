@@ -45,8 +45,8 @@ std::array<float, kTaps / 2 + 1> magnitudes(const float* levels) {
     result[0] = 1.0f;
     for (int k = 1; k <= kTaps / 2; ++k) {
         const float octave = std::log2(float(k) * (48000.0f / kTaps) / 125.0f);
-        const int band =
-            std::min(int(octave), kBands - 2); // goes on like the last two above 16 kHz
+        // Above 16 kHz the line through the last two bands goes on.
+        const int band = std::min(int(octave), kBands - 2);
         const float level =
             relative[band] + (octave - float(band)) * (relative[band + 1] - relative[band]);
         result[k] = std::min(1.0f, fromDecibels(level));
