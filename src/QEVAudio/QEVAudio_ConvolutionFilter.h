@@ -10,10 +10,9 @@ namespace QevHQ {
 /// channel, and a delay. A new response fades in over the old one, each with its own delays, so
 /// that a moving source doesn't click.
 ///
-/// The input passes through overlapping windows (overlap-save convolution). All of a filtered
-/// window is exact but its beginning, as long as the filters. So delays cost nothing: the output is
-/// read that much before the window's end, and where this meets the beginning, from the window
-/// before.
+/// The input passes through overlapping windows (overlap-save convolution). A filtered window is
+/// exact but for its start, which is as long as the filters. So delays cost nothing: the output is
+/// read that much before the window's end, and where that meets its start, from the window before.
 class ConvolutionFilter {
 public:
     /// Samples that the fade to a new response takes. It ends with its block at the latest.
