@@ -100,23 +100,12 @@ template <size_t L, typename T, typename Visitor>
 #pragma GCC unroll unrolledHarmonics
         for (size_t l = m; l <= L; ++l) {
             const auto [a, b] = legendrePolynomials<T>[l][m];
-            T next;
-            switch (l - m) {
-                case 0:
-                    next = a;
-                    break;
-                case 1:
-                    next = a * z;
-                    break;
-                case 2:
-                    next = a * zz + b;
-                    break;
-                case 3:
-                    next = (a * zz + b) * z;
-                    break;
-                default:
-                    next = (a * z) * factor + b * previous;
-            }
+            const size_t d = l - m;
+            const T next = d == 0   ? a
+                           : d == 1 ? a * z
+                           : d == 2 ? a * zz + b
+                           : d == 3 ? (a * zz + b) * z
+                                    : (a * z) * factor + b * previous;
             previous = factor;
             factor = next;
 
