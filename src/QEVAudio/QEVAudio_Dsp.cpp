@@ -11,6 +11,15 @@
 
 namespace QevHQ::Dsp {
 
+namespace {
+
+void mixFrame(float sample, __m128 gains, float* frame) {
+    const __m128 sound = _mm_mul_ps(gains, _mm_set1_ps(sample));
+    _mm_storeu_ps(frame, _mm_add_ps(_mm_loadu_ps(frame), sound));
+}
+
+} // namespace
+
 void ampMono(const float* in, float* out, int n, float gain) {
     FOR_EACH_SAMPLE out[i] = gain * in[i];
 }
@@ -100,21 +109,25 @@ void mixDeinterleave4xf32(const float* in, float* a, float* b, float* c, float* 
 
 void monoToAmbisonicMixInterleaved(const float* in, float* out, int n, const float gains[4]) {
     const __m128 gain = _mm_loadu_ps(gains);
-    for (int i = 0; i < n; ++i, out += 4) {
-        _mm_storeu_ps(out, _mm_add_ps(_mm_loadu_ps(out), _mm_mul_ps(gain, _mm_set1_ps(in[i]))));
-    }
+    for (int i = 0; i < n; ++i) mixFrame(in[i], gain, out + 4 * i);
 }
 
 void monoToAmbisonicMixFadeInterleaved(const float* in, float* out, int n, const float from[4],
                                        const float to[4]) {
     const __m128 start = _mm_loadu_ps(from);
     const __m128 step = _mm_div_ps(_mm_sub_ps(_mm_loadu_ps(to), start), _mm_set1_ps(float(n)));
-    __m128 frame = _mm_setzero_ps();
-    for (int i = 0; i < n; ++i, out += 4) {
-        const __m128 gain = _mm_add_ps(start, _mm_mul_ps(frame, step));
-        frame = _mm_add_ps(frame, _mm_set1_ps(1.0f));
-        _mm_storeu_ps(out, _mm_add_ps(_mm_loadu_ps(out), _mm_mul_ps(gain, _mm_set1_ps(in[i]))));
+    const __m128 stride = _mm_mul_ps(step, _mm_set1_ps(4.0f));
+    // Four gains side by side, so that no frame waits for the sum of the one before.
+    __m128 gains[4] = {start};
+    for (int k = 1; k < 4; ++k) gains[k] = _mm_add_ps(gains[k - 1], step);
+    int i = 0;
+    for (; i + 4 <= n; i += 4) {
+        for (int k = 0; k < 4; ++k) {
+            mixFrame(in[i + k], gains[k], out + 4 * (i + k));
+            gains[k] = _mm_add_ps(gains[k], stride);
+        }
     }
+    for (int k = 0; i + k < n; ++k) mixFrame(in[i + k], gains[k], out + 4 * (i + k));
 }
 
 void matrixMultiply4x4(const float a[16], const float b[16], float out[16]) {

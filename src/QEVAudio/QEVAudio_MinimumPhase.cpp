@@ -40,11 +40,11 @@ void absLog(const float* magnitudes, complex* spectrum, int n) {
 }
 
 void magPhaseToComplexInPlace(complex* spectrum, const float* magnitudes, float phaseScale, int n) {
-    for (int k = 0; k < n; ++k) {
-        const float magnitude = magnitudes[std::min(k, n - k)];
+    for (int k = 0; k <= n / 2; ++k) {
         const float phase = phaseScale * spectrum[k].imag();
-        spectrum[k] = {magnitude * std::cos(phase), magnitude * std::sin(phase)};
+        spectrum[k] = {magnitudes[k] * std::cos(phase), magnitudes[k] * std::sin(phase)};
     }
+    for (int k = 1; k < n / 2; ++k) spectrum[n - k] = std::conj(spectrum[k]);
 }
 
 } // namespace QevHQ

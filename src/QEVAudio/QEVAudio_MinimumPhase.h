@@ -29,8 +29,8 @@ private:
 /// The real parts become ln |magnitude|, finite for 0 too; the imaginary parts stay.
 void absLog(const float* magnitudes, complex* spectrum, int n);
 
-/// Gives the n bins of a real signal's spectrum new magnitudes. Their phases are the imaginary
-/// parts times `phaseScale`. Reads the magnitudes of bins 0 to n ÷ 2 and mirrors them.
+/// Makes the n bins of a real signal's spectrum, n even, from the magnitudes of bins 0 to n ÷ 2 and
+/// their phases, which are the imaginary parts times `phaseScale`. The bins above mirror them.
 void magPhaseToComplexInPlace(complex* spectrum, const float* magnitudes, float phaseScale, int n);
 
 } // namespace QevHQ

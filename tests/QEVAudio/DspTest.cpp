@@ -96,16 +96,20 @@ TEST(Dsp, LayoutsOfTwoAndFourChannels) {
 }
 
 TEST(Dsp, MonoIntoSoundFields) {
+    const int n = 6;
     const float from[4] = {1.0f, 0.0f, -1.0f, 4.0f};
-    const float to[4] = {1.0f, 4.0f, 1.0f, 0.0f};
-    const Signal in(4, 2.0f);
-    Signal field(16, 10.0f);
-    Dsp::monoToAmbisonicMixInterleaved(in.data(), field.data(), 4, from);
-    EXPECT_THAT(field, ElementsAre(12, 10, 8, 18, 12, 10, 8, 18, 12, 10, 8, 18, 12, 10, 8, 18));
-
-    field.assign(16, 0.0f);
-    Dsp::monoToAmbisonicMixFadeInterleaved(in.data(), field.data(), 4, from, to);
-    EXPECT_THAT(field, ElementsAre(2, 0, -2, 8, 2, 2, -1, 6, 2, 4, 0, 4, 2, 6, 1, 2));
+    const float to[4] = {1.0f, 6.0f, 2.0f, -2.0f};
+    const Signal in(n, 2.0f);
+    Signal constant(4 * n, 10.0f), fading(4 * n, 10.0f);
+    Dsp::monoToAmbisonicMixInterleaved(in.data(), constant.data(), n, from);
+    Dsp::monoToAmbisonicMixFadeInterleaved(in.data(), fading.data(), n, from, to);
+    for (int i = 0; i < n; ++i) {
+        const auto frame = [i](const Signal& field) {
+            return std::vector(&field[4 * i], &field[4 * i] + 4);
+        };
+        EXPECT_THAT(frame(constant), ElementsAre(12, 10, 8, 18)) << i;
+        EXPECT_THAT(frame(fading), ElementsAre(12, 10 + 2 * i, 8 + i, 18 - 2 * i)) << i;
+    }
 }
 
 TEST(Dsp, MatricesMultiplyRowsByColumns) {
