@@ -32,12 +32,15 @@ HRTFResampler::HRTFResampler(int fromRate, int toRate) {
     const double height = tapsPerInput / PolyPhaseIR::kOut;
     // Whole output samples make up for its delay, but for a fortieth of a sample.
     constexpr int delay = 11 * PolyPhaseIR::kIn;
+    // Between the samples of a lower rate, the low-pass rings before a response's sudden start.
+    // Without that part, the louder ear would lose its lows.
+    const int lead = toRate > fromRate ? 3 * toRate / fromRate : 0;
 
     traces_.resize(kLength * kLength);
     const int outputs = std::min(kLength, int(kLength / inputsPerOutput));
     for (int in = 0; in < kLength; ++in) {
         for (int out = 0; out < outputs; ++out) {
-            const double distance = out * inputsPerOutput - in;
+            const double distance = (out - lead) * inputsPerOutput - in;
             traces_[in * kLength + out] = float(height * lowPass(delay + distance * tapsPerInput));
         }
     }

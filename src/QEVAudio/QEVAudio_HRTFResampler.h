@@ -7,7 +7,8 @@ namespace QevHQ {
 /// Converts responses of kHrtfLengthDefault samples from one sample rate to another. What no longer
 /// fits is cut.
 ///
-/// Samples keep their height. As a filter, a response gets louder by toRate ÷ fromRate.
+/// Samples keep their height. As a filter, a response gets louder by toRate ÷ fromRate. At a higher
+/// rate, it starts 3 of its own samples later.
 class HRTFResampler {
 public:
     HRTFResampler(int fromRate, int toRate);

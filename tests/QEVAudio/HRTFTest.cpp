@@ -59,16 +59,22 @@ TEST(HRTF, TheBuiltInSetIsAHead) {
 }
 
 TEST(HRTF, SoundsTheSameAtEveryHostRate) {
+    const struct {
+        int setRate, hostRate;
+    } cases[] = {{48000, 44100}, {48000, 32000}, {48000, 24000}, {48000, 22050},
+                 {48000, 16000}, {16000, 24000}, {16000, 48000}};
     for (const Position& position : {kFront, kRight, kAbove}) {
-        const HRTFResult reference = render(position);
-        for (const int rate : {44100, 32000, 24000, 22050, 16000}) {
-            const HRTFResult result = render(position, {}, rate);
+        for (const auto& c : cases) {
+            const HRTFDataSet& set = builtInHRTFDataSet(c.setRate);
+            const HRTFResult own = render(position, {}, c.setRate, set);
+            const HRTFResult result = render(position, {}, c.hostRate, set);
             for (const int ear : {0, 1}) {
-                EXPECT_NEAR(result.delays[ear], reference.delays[ear] * rate / 48000.0, 1);
+                EXPECT_NEAR(result.delays[ear], own.delays[ear] * c.hostRate / c.setRate, 2);
                 for (const double hertz : {100, 1000, 3000}) {
-                    EXPECT_NEAR(level(result.hrir[ear], hertz, rate),
-                                level(reference.hrir[ear], hertz), 1)
-                        << "ear " << ear << " at " << rate << ", " << hertz << " Hz";
+                    EXPECT_NEAR(level(result.hrir[ear], hertz, c.hostRate),
+                                level(own.hrir[ear], hertz, c.setRate), 1)
+                        << "ear " << ear << ", " << c.setRate << " to " << c.hostRate << ", "
+                        << hertz << " Hz";
                 }
             }
         }
