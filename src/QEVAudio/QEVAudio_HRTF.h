@@ -1,18 +1,12 @@
 #pragma once
 
-#include "QEVAudio/QEVAudio_HRTFDataSet.h"
+#include "QEVAudio/QEVAudio_Direction.h"
+#include "QEVAudio/QEVAudio_HRTFInterpolation.h"
+#include "QEVAudio/QEVAudio_HRTFResampler.h"
 #include "QEVAudio/QEVAudio_HeadModel.h"
+#include "QEVAudio/QEVAudio_VolumetricHRTF.h"
 
 namespace QevHQ {
-
-/// How the measured directions around a source become one response. Applications choose by number;
-/// an unknown one means Bilinear.
-enum class InterpolationMethod : int {
-    Nearest = 0,
-    MeasuredDelays = 1, ///< Each direction with its measured delays instead of the head model's.
-    Bilinear = 2,
-    MagnitudePhase = 3, ///< Magnitudes and phases apart. 4 and 5 mean the same.
-};
 
 /// A source, and the head that hears it.
 struct HRTFConfig {
@@ -20,7 +14,7 @@ struct HRTFConfig {
     SnowmanConfig head;
     float nearFieldDistance = 1.0f; ///< Closer sources get the near field. Metres from the centre
                                     ///< of the head; up to its radius there is no near field.
-    float sourceRadius = 0.0f; ///< In metres. Above 0, the source is spread over a sphere.
+    float sourceRadius = 0.0f;      ///< In metres. Above 0, the source is spread over a sphere.
 };
 
 /// What a source sounds like at the two ears, left first.
@@ -48,6 +42,18 @@ public:
     /// `position` is the source's place in the listener's frame, in metres.
     void getHRTFInternal(QEV::Vector3<float> position, const HRTFConfig& config,
                          HRTFResult& result);
+
+private:
+    void renderNear(const DistanceAndAngles& source, float closeness, float headRadius,
+                    HRTFResult& result);
+    void render(float azimuth, float elevation, InterpolationMethod method, int ear, float* hrir);
+    void toHostRate(float* hrir) const;
+
+    HRTFDataSet set_;
+    int sampleRate_;
+    HRTFInterpolator interpolator_;
+    VolumetricHRTF volumetric_;
+    HRTFResampler resampler_;
 };
 
 } // namespace QevHQ

@@ -50,17 +50,19 @@ inline constexpr int kMaxShOrder = 8;            ///< The highest order that is 
 /// The measured head that comes with the renderer: at 16000 Hz, or else at 48000 Hz.
 const HRTFDataSet& builtInHRTFDataSet(int sampleRate);
 
-/// Channels of a sound field up to an order.
-constexpr int ambisonicChannelCount(unsigned int order) { return int((order + 1) * (order + 1)); }
-
-/// Samples in a row of a set's `hrirs`.
-int hrirLength(const HRTFDataSet& set);
-
-/// Samples in a row of a set's `shHrirs`. Some rows are shorter than kShHrtfLengthDefault even at
-/// the default rate's scale, so ask here before reading one.
-int shHrirLength(const HRTFDataSet& set);
+/// Whether the fields and the rings of a set from outside make sense. Everything that reads a set
+/// relies on it.
+bool isUsable(const HRTFDataSet& set);
 
 /// Directions on all rings.
 int directionCount(const HRTFDataSet& set);
+
+/// Samples in a row of `hrirs`, and in one of `shHrirs`: 128 and 256 at 48000 Hz, fewer at lower
+/// rates.
+int hrirLength(const HRTFDataSet& set);
+int shHrirLength(const HRTFDataSet& set);
+
+/// Channels of a sound field up to an order.
+constexpr int ambisonicChannelCount(unsigned int order) { return int((order + 1) * (order + 1)); }
 
 } // namespace QevHQ

@@ -8,8 +8,6 @@
 /// whatever the direction and the ear. Whoever renders with it can count samples.
 class UnitHRTFDataSet {
 public:
-    static constexpr int kCounts[19] = {1,  8,  14, 19, 25, 29, 33, 35, 37, 37,
-                                        37, 35, 33, 29, 25, 19, 14, 8,  1};
     static constexpr int kDirections = 439;
     static constexpr int kShChannels = 81;
 
@@ -17,16 +15,10 @@ public:
         for (size_t row = 0; row < 2 * kDirections; ++row) hrirs[row * 128] = 1.0f;
         for (size_t ear = 0; ear < 2; ++ear) {
             // The first harmonic alone is the same in every direction.
-            shHrirs[ear * kShChannels * 256] = 1.0f;
-            for (size_t k = 0; k < 256; ++k) shMagnitudes[ear * kShChannels * 256 + k] = 1.0f;
+            const size_t first = ear * kShChannels * 256;
+            shHrirs[first] = 1.0f;
+            for (size_t k = 0; k < 256; ++k) shMagnitudes[first + k] = 1.0f;
         }
-        set.sampleRate = 48000;
-        set.shOrder = 8;
-        set.shMagnitudeLength = 256;
-        set.minElevation = -90.0f;
-        set.maxElevation = 90.0f;
-        set.ringCount = 19;
-        set.azimuthCounts = kCounts;
         set.hrirs = hrirs.data();
         set.delays = delays.data();
         set.shHrirs = shHrirs.data();
@@ -39,5 +31,5 @@ public:
     std::vector<int> delays = std::vector<int>(2 * kDirections, 45);
     std::vector<float> shHrirs = std::vector<float>(2 * kShChannels * 256);
     std::vector<float> shMagnitudes = std::vector<float>(2 * kShChannels * 256);
-    HRTFDataSet set = {};
+    HRTFDataSet set = QevHQ::builtInHRTFDataSet(48000);
 };
