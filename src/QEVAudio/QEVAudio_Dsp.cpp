@@ -13,9 +13,26 @@ namespace QevHQ::Dsp {
 
 namespace {
 
-void mixFrame(float sample, __m128 gains, float* frame) {
-    const __m128 sound = _mm_mul_ps(gains, _mm_set1_ps(sample));
-    _mm_storeu_ps(frame, _mm_add_ps(_mm_loadu_ps(frame), sound));
+/// Adds a mono signal to a sound field. Gains move on by `step` with every frame, if they fade.
+template <bool kFades>
+void mixIntoField(const float* in, float* out, int n, __m128 gains, __m128 step) {
+    const auto mix = [](float* frame, __m128 gain, __m128 sample) {
+        _mm_store_ps(frame, _mm_add_ps(_mm_load_ps(frame), _mm_mul_ps(gain, sample)));
+    };
+    // Four gains side by side, so that no frame waits for the sum of the one before.
+    __m128 gain[4] = {gains, gains, gains, gains};
+    for (int k = 1; kFades && k < 4; ++k) gain[k] = _mm_add_ps(gain[k - 1], step);
+    const __m128 stride = _mm_mul_ps(step, _mm_set1_ps(4.0f));
+    int i = 0;
+    for (; i + 4 <= n; i += 4, out += 16) {
+        const __m128 samples = _mm_loadu_ps(in + i);
+        mix(out, gain[0], _mm_shuffle_ps(samples, samples, 0x00));
+        mix(out + 4, gain[1], _mm_shuffle_ps(samples, samples, 0x55));
+        mix(out + 8, gain[2], _mm_shuffle_ps(samples, samples, 0xaa));
+        mix(out + 12, gain[3], _mm_shuffle_ps(samples, samples, 0xff));
+        for (int k = 0; kFades && k < 4; ++k) gain[k] = _mm_add_ps(gain[k], stride);
+    }
+    for (int k = 0; i + k < n; ++k) mix(out + 4 * k, gain[k], _mm_set1_ps(in[i + k]));
 }
 
 } // namespace
@@ -42,6 +59,10 @@ void accumulateSignals(const float* in, float* out, int n) { FOR_EACH_SAMPLE out
 
 void blendMono(const float* a, const float* b, float* out, int n, float gainA, float gainB) {
     FOR_EACH_SAMPLE out[i] = gainA * a[i] + gainB * b[i];
+}
+
+void crossFadeMono(const float* from, const float* to, float* out, int n, float way, float step) {
+    FOR_EACH_SAMPLE out[i] = from[i] + (way + float(i) * step) * (to[i] - from[i]);
 }
 
 float getPeakLevelMono(const float* in, int n) {
@@ -108,26 +129,14 @@ void mixDeinterleave4xf32(const float* in, float* a, float* b, float* c, float* 
 }
 
 void monoToAmbisonicMixInterleaved(const float* in, float* out, int n, const float gains[4]) {
-    const __m128 gain = _mm_loadu_ps(gains);
-    for (int i = 0; i < n; ++i) mixFrame(in[i], gain, out + 4 * i);
+    mixIntoField<false>(in, out, n, _mm_loadu_ps(gains), _mm_setzero_ps());
 }
 
 void monoToAmbisonicMixFadeInterleaved(const float* in, float* out, int n, const float from[4],
                                        const float to[4]) {
     const __m128 start = _mm_loadu_ps(from);
     const __m128 step = _mm_div_ps(_mm_sub_ps(_mm_loadu_ps(to), start), _mm_set1_ps(float(n)));
-    const __m128 stride = _mm_mul_ps(step, _mm_set1_ps(4.0f));
-    // Four gains side by side, so that no frame waits for the sum of the one before.
-    __m128 gains[4] = {start};
-    for (int k = 1; k < 4; ++k) gains[k] = _mm_add_ps(gains[k - 1], step);
-    int i = 0;
-    for (; i + 4 <= n; i += 4) {
-        for (int k = 0; k < 4; ++k) {
-            mixFrame(in[i + k], gains[k], out + 4 * (i + k));
-            gains[k] = _mm_add_ps(gains[k], stride);
-        }
-    }
-    for (int k = 0; i + k < n; ++k) mixFrame(in[i + k], gains[k], out + 4 * (i + k));
+    mixIntoField<true>(in, out, n, start, step);
 }
 
 void matrixMultiply4x4(const float a[16], const float b[16], float out[16]) {

@@ -26,6 +26,9 @@ void accumulateSignals(const float* in, float* out, int n);
 /// out = gainA × a + gainB × b
 void blendMono(const float* a, const float* b, float* out, int n, float gainA, float gainB);
 
+/// out = (1 − way) × from + way × to, where the way is a ramp.
+void crossFadeMono(const float* from, const float* to, float* out, int n, float way, float step);
+
 /// The largest absolute value, 0 for no samples.
 float getPeakLevelMono(const float* in, int n);
 
@@ -41,7 +44,7 @@ void deinterleave4x32(const float* in, float* a, float* b, float* c, float* d, i
 void mixInterleave2xf32(const float* a, const float* b, float* out, int n);
 void mixDeinterleave4xf32(const float* in, float* a, float* b, float* c, float* d, int n);
 
-// First-order sound fields, four interleaved channels
+// First-order sound fields: four interleaved channels, at addresses that are multiples of 16 bytes
 
 /// Adds a mono signal with one gain for each channel.
 void monoToAmbisonicMixInterleaved(const float* in, float* out, int n, const float gains[4]);
