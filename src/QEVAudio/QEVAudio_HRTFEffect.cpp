@@ -1,0 +1,144 @@
+#include "QEVAudio/QEVAudio_HRTFEffect.h"
+
+#include "QEVAudio/QEVAudio_Direction.h"
+#include "QEVAudio/QEVAudio_Dsp.h"
+#include "QEVAudio/QEVAudio_ProcessMutex.h"
+
+#include <algorithm>
+#include <cstring>
+#include <ctime>
+#include <numeric>
+
+namespace QevHQ {
+
+namespace {
+
+/// The gain of a source at full level, so that many sound at once.
+constexpr float kHeadroom = 0.4f;
+
+constexpr float kLargestDistanceFactor = 1000.0f;
+
+bool sameResponses(const HRTFResult& a, const HRTFResult& b) {
+    return std::memcmp(a.hrir, b.hrir, sizeof a.hrir) == 0 &&
+           std::memcmp(a.delays, b.delays, sizeof a.delays) == 0;
+}
+
+} // namespace
+
+HRTFEffect::HRTFEffect(HRTFContext& context)
+    : context_(context), jitterSeed_(uint32_t(std::time(nullptr))), filter_(context.blockLength) {}
+
+void HRTFEffect::reset() {
+    const std::lock_guard lock(gProcessMutex());
+    filter_.reset();
+    reflections_.reset();
+    reflectionsEnabled_ = false;
+    positioned_ = false;
+    rendering_ = false;
+}
+
+void HRTFEffect::setPosition(QEV::Vector3<float> position) {
+    position_ = position;
+    positioned_ = true;
+    distance_ = context_.listener.transform(position, ListenerTransformMode::Offset).length();
+}
+
+void HRTFEffect::setRotation(QEV::Vector3<float> forward, QEV::Vector3<float> up) {
+    rotation_ = QEV::Matrix3<float>::facing(forward, up);
+}
+
+void HRTFEffect::setOcclusionGain(float gain) {
+    if (rendering_) {
+        occlusion_.setTarget(gain);
+    } else {
+        occlusion_.jumpTo(gain);
+    }
+}
+
+void HRTFEffect::setBlendLength(int samples) {
+    blendLength_ = std::min(samples, context_.blockLength);
+    filter_.setBlendLength(blendLength_);
+}
+
+void HRTFEffect::process(const float* input, float* left, float* right,
+                         AmbisonicAcousticPathRingBuffer* ring, int frames, bool update) {
+    const std::lock_guard lock(gProcessMutex());
+    if (!positioned_) {
+        std::copy_n(input, frames, left);
+        std::copy_n(input, frames, right);
+        return;
+    }
+
+    int fade = 0;
+    if (update || !rendering_) {
+        refreshDirectAndEarlyReflections();
+        if (rendering_) fade = std::min(blendLength_, frames);
+    }
+    if (ring) {
+        reflections_.writeAmbisonicAcousticPaths(
+            input, frames, distanceFactor_ * head_.nearFieldGain, fade, *ring);
+    }
+    filter_.process(input, left, right, frames);
+    occlusion_.apply(left, right, frames, context_.sampleRate);
+    rendering_ = true;
+}
+
+void HRTFEffect::refreshDirectAndEarlyReflections() {
+    const auto offset = context_.listener.transform(position_, ListenerTransformMode::Offset);
+    distance_ = offset.length();
+    const float attenuation = settings.attenuation.gain(distance_);
+    distanceFactor_ =
+        settings.attenuated ? 1.0f : std::min(1.0f / attenuation, kLargestDistanceFactor);
+
+    const float offAxisAngle = calculateAngle(rotation_.forward, offset * -1.0f);
+    Room::Bands directivity = Room::kOmniDirectivity;
+    if (settings.directivity) {
+        context_.directivity.calculateDirectivityFactor(offAxisAngle, directivity.data());
+    }
+    const Room::Bands levels = context_.room.calculateSourcePressureLevel(distance_, directivity);
+    roomSourceLevel_ = std::accumulate(levels.begin(), levels.end(), 0.0f) / Room::kBands;
+
+    AcousticPaths paths{};
+    if (reflectionsEnabled_) {
+        paths = findReflections(offset, {context_, settings.attenuation, settings.gain,
+                                         settings.directivity ? &rotation_.forward : nullptr,
+                                         timeOfArrivalEnabled_, jitterSeed_});
+    }
+    reflections_.setPaths(paths);
+
+    refreshEars(settings.gain * (settings.attenuated ? attenuation : 1.0f), offAxisAngle);
+}
+
+void HRTFEffect::refreshEars(float gain, float offAxisAngle) {
+    const HRTFResult previous = head_;
+    const HRTFConfig config{interpolationMethod_, context_.headModel, settings.nearFieldDistance,
+                            settings.attenuation.radius};
+    context_.dataSets.hrtf().getHRTFInternal(
+        context_.listener.transform(position_, ListenerTransformMode::Position), config, head_);
+
+    auto& [left, right] = head_.hrir;
+    for (const int ear : {0, 1}) {
+        earGains_[ear] = kHeadroom * gain * head_.earGains[ear];
+        Dsp::ampMono(head_.hrir[ear], head_.hrir[ear], kHrtfLengthDefault, earGains_[ear]);
+    }
+    if (settings.directivity) {
+        context_.directivity.applyDirectivityFilter(offAxisAngle, left, right, kHrtfLengthDefault);
+    }
+    // Between two equal filters there is nothing to fade.
+    if (rendering_ && sameResponses(head_, previous)) return;
+    filter_.setIR(left, head_.delays[0], right, head_.delays[1]);
+}
+
+float HRTFEffect::reverbSendGain() const {
+    return settings.reverbSendLevel * settings.gain * head_.nearFieldGain * distanceFactor_ *
+           roomSourceLevel_;
+}
+
+float HRTFEffect::overallGain() const { return std::max(earGains_[0], earGains_[1]) / kHeadroom; }
+
+float HRTFEffect::calculateSphericalHarmonicProjection(const float* pattern) const {
+    return 0.125f * std::inner_product(std::begin(head_.shCoefficients),
+                                       std::end(head_.shCoefficients), pattern, 0.0f);
+}
+
+} // namespace QevHQ

@@ -1,0 +1,108 @@
+#pragma once
+
+#include "QEVAudio/QEVAudio_ConvolutionFilter.h"
+#include "QEVAudio/QEVAudio_DistanceAttenuation.h"
+#include "QEVAudio/QEVAudio_EarlyReflections.h"
+#include "QEVAudio/QEVAudio_HRTFContext.h"
+#include "QEVAudio/QEVAudio_OcclusionGain.h"
+
+#include <cstdint>
+
+namespace QevHQ {
+
+/// How an application wants a source to sound.
+struct SourceSettings {
+    float gain = 1.0f;
+    float reverbSendLevel = 1.0f;
+
+    DistanceAttenuation attenuation;
+    /// The voice fades with distance. Otherwise the application fades what the voice renders, and
+    /// reflections and reverberation only keep their proportion to the direct sound.
+    bool attenuated = false;
+
+    float nearFieldDistance = 1.0f; ///< The head shades closer sources more, in metres.
+    bool directivity = false;       ///< Sounds like a talker, who faces one way.
+};
+
+/// Renders one sound: a mono block goes in, and comes out as the two ears hear it.
+///
+/// A refresh finds the sound's ways to the ears from its place at that moment. The block after it
+/// fades to them, which costs as much again as a short block. So the owner of many voices spreads
+/// their refreshes over blocks.
+class HRTFEffect {
+public:
+    /// The context knows its sample rate and block length by now, and lives longer.
+    explicit HRTFEffect(HRTFContext& context);
+
+    /// Silent again, without a position and without reflections.
+    void reset();
+
+    // The source. Changes are heard from the next refresh on.
+
+    SourceSettings settings;
+    void setInterpolationMethod(InterpolationMethod method) { interpolationMethod_ = method; }
+    void setReflectionsEnabled(bool enabled) { reflectionsEnabled_ = enabled; }
+    /// Reflections are delayed from when the sound leaves the source, not from when it arrives.
+    void setTimeOfArrivalEnabled(bool enabled) { timeOfArrivalEnabled_ = enabled; }
+    void setPosition(QEV::Vector3<float> position);
+    void setRotation(QEV::Vector3<float> forward, QEV::Vector3<float> up);
+
+    // Rendering
+
+    /// Starts at this gain, and later glides to it.
+    void setOcclusionGain(float gain);
+    /// Samples of the fade after a refresh, up to the block length.
+    void setBlendLength(int samples);
+
+    /// Writes one block for each ear and adds the reflections to the ring, which may be null. Only
+    /// the first block refreshes by itself. Without a position, both ears get the input as it is.
+    void process(const float* input, float* left, float* right,
+                 AmbisonicAcousticPathRingBuffer* ring, int frames, bool update);
+
+    /// Samples for which the voice rings on after its input.
+    int irLength() const { return filter_.irLength(); }
+
+    // What the last refresh found
+
+    /// Metres to the listener; also after setPosition.
+    float distance() const { return distance_; }
+    /// The gain of the louder ear; 1 for a distant source with default settings.
+    float overallGain() const;
+    /// Of the left and right ear.
+    const float* earGains() const { return earGains_; }
+    /// How far the head dulls a near source at the left and right ear, 0 to 1.
+    const float* earFilterAmounts() const { return head_.earFilterAmounts; }
+    /// The gain of the input on its way to the late reverberation.
+    float reverbSendGain() const;
+    /// How much a spread source covers of a pattern of 81 harmonics.
+    float calculateSphericalHarmonicProjection(const float* pattern) const;
+
+private:
+    void refreshDirectAndEarlyReflections();
+    void refreshEars(float gain, float offAxisAngle);
+
+    HRTFContext& context_;
+    const uint32_t jitterSeed_;
+    int blendLength_ = 1;
+    bool rendering_ = false; // since the last reset
+
+    InterpolationMethod interpolationMethod_ = InterpolationMethod::Bilinear;
+    bool reflectionsEnabled_ = false;
+    bool timeOfArrivalEnabled_ = false;
+
+    bool positioned_ = false;
+    QEV::Vector3<float> position_;
+    QEV::Matrix3<float> rotation_;
+
+    float distance_ = 0.0f;
+    float distanceFactor_ = 1.0f; // undoes the distance's share in reflections and reverberation
+    float roomSourceLevel_ = 1.0f;
+    float earGains_[2] = {};
+    HRTFResult head_;
+
+    ConvolutionFilterMono filter_;
+    EarlyReflections reflections_;
+    OcclusionGain occlusion_;
+};
+
+} // namespace QevHQ

@@ -1,0 +1,211 @@
+#include "QEVAudio/QEVAudio_HRTFEffect.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <vector>
+
+#include "QEVAudio/UnitHRTFDataSet.h"
+
+namespace QevHQ {
+namespace {
+
+using testing::Each;
+using testing::FloatNear;
+
+using Signal = std::vector<float>;
+using Vector = QEV::Vector3<float>;
+
+constexpr int kBlock = 1024;
+constexpr int kFade = 256;
+
+struct Rendered {
+    Signal ears[2];
+    Signal field; ///< Of the reflections: W, Y, Z and X after each other.
+};
+
+/// A head without a shape: its filters are 1 at tap 0. It stands in a room of 8 × 3 × 5 m whose
+/// walls return a quarter, with a source that doesn't fade with distance.
+class HRTFEffectTest : public testing::Test {
+protected:
+    HRTFEffectTest() {
+        int index = 0;
+        context.dataSets.init(48000);
+        context.dataSets.registerDataSet(&head.set, &index);
+        context.dataSets.setDataSetIndex(index);
+        for (Room::Bands& bands : context.room.bandReflectance) bands.fill(1.0f);
+        context.reflectionJitter = false;
+        voice.settings.attenuation.rangeMin = 999.0f;
+        voice.settings.attenuation.rangeMax = 1000.0f;
+        voice.setBlendLength(kFade);
+    }
+
+    Rendered render(const Signal& input, bool update = true) {
+        Rendered result{{Signal(kBlock, 9.0f), Signal(kBlock, 9.0f)}, Signal(4 * kBlock)};
+        voice.process(input.data(), result.ears[0].data(), result.ears[1].data(), &ring, kBlock,
+                      update);
+        ring.drain(result.field.data(), kBlock);
+        return result;
+    }
+
+    const UnitHRTFDataSet head;
+    HRTFContext context;
+    HRTFEffect voice{context};
+    AmbisonicAcousticPathRingBuffer ring{48000};
+};
+
+Signal impulseAt(int sample, float gain) {
+    Signal signal(kBlock);
+    signal[sample] = gain;
+    return signal;
+}
+
+TEST_F(HRTFEffectTest, ReachesEachEarInItsTime) {
+    struct Case {
+        const char* from;
+        Vector position;
+        int left, right;
+    };
+    context.listener.setOrientation({1, 2, 3}, {1, 0, 0}, {0, 1, 0});
+    for (const auto& [from, position, left, right] : {
+             Case{"the right", {1, 2, -2}, 34, 6},
+             Case{"the left", {1, 2, 8}, 6, 34},
+             Case{"the front", {6, 2, 3}, 17, 17},
+             Case{"above", {1, 7, 3}, 17, 17},
+         }) {
+        SCOPED_TRACE(from);
+        voice.reset();
+        voice.setPosition(position);
+        const Rendered heard = render(impulseAt(0, 1.0f));
+        EXPECT_THAT(heard.ears[0], testing::Pointwise(FloatNear(1e-6f), impulseAt(left, 0.4f)));
+        EXPECT_THAT(heard.ears[1], testing::Pointwise(FloatNear(1e-6f), impulseAt(right, 0.4f)));
+    }
+}
+
+TEST_F(HRTFEffectTest, ReflectionsComeFromTheirImages) {
+    voice.setReflectionsEnabled(true);
+    voice.setPosition({1, 0, 2});
+    Signal field[4];
+    for (int block = 0; block < 2; ++block) {
+        const Rendered heard = render(block == 0 ? impulseAt(0, 1.0f) : Signal(kBlock));
+        for (int c = 0; c < 4; ++c) {
+            const auto channel = heard.field.begin() + c * kBlock;
+            field[c].insert(field[c].end(), channel, channel + kBlock);
+        }
+    }
+    const float gain = -0.25f / 3.14159265f;
+    for (const Vector image : {Vector{7, 0, 2}, {-9, 0, 2}, {1, 0, 3}, {1, 0, -7}}) {
+        const float distance = image.length();
+        const long sample = std::lround((distance - std::sqrt(5.0)) / 343 * 48000);
+        EXPECT_NEAR(field[0][sample], gain, 1e-6f);
+        EXPECT_NEAR(field[1][sample], gain * -image.x / distance, 1e-6f);
+        EXPECT_NEAR(field[2][sample], 0.0f, 1e-6f);
+        EXPECT_NEAR(field[3][sample], gain * image.z / distance, 1e-6f);
+    }
+}
+
+TEST_F(HRTFEffectTest, ReflectionsThatEndFadeOut) {
+    const Signal ones(kBlock, 1.0f);
+    voice.setReflectionsEnabled(true);
+    voice.setPosition({1, 0.5f, 2});
+    for (int block = 0; block < 8; ++block) render(ones);
+    float last = render(ones).field[kBlock - 1];
+    ASSERT_LT(last, -0.1f);
+
+    voice.setReflectionsEnabled(false);
+    const float allPaths = 6 * 0.25f / 3.14f + 18 * 0.0625f / 9.86f;
+    for (int block = 0; block < 8; ++block) {
+        const Rendered heard = render(ones);
+        for (int i = 0; i < kBlock; ++i) {
+            ASSERT_NEAR(heard.field[i], last, allPaths / kFade) << block << ", " << i;
+            last = heard.field[i];
+        }
+    }
+    EXPECT_NEAR(last, 0.0f, 1e-6f);
+    EXPECT_EQ(ring.pending(), 0);
+}
+
+// What is left of a sine when its own oscillation is taken away shows steps in level and time.
+TEST_F(HRTFEffectTest, MovesThroughTheHeadWithoutClicks) {
+    context.dataSets.setDataSetIndex(0);
+    const double step = 2 * 3.14159265 * 500 / 48000;
+    Signal heard;
+    for (int block = 0; block < 40; ++block) {
+        Signal sine(kBlock);
+        for (int i = 0; i < kBlock; ++i) sine[i] = float(std::sin((block * kBlock + i) * step));
+        voice.setPosition({0.2f * float(block - 20), 0.01f, 0}); // 9.4 m/s
+        const Rendered now = render(sine);
+        heard.insert(heard.end(), now.ears[0].begin(), now.ears[0].end());
+    }
+    for (size_t i = 1000; i + 1 < heard.size(); ++i) {
+        const double oscillation = 2 * std::cos(step) * heard[i] - heard[i - 1];
+        ASSERT_NEAR(heard[i + 1], oscillation, 0.004) << i;
+    }
+}
+
+// The reference distance of a room of 8 × 3 × 5 m is 2.667 m, and its walls are silent here.
+TEST_F(HRTFEffectTest, LevelsFollowTheDistance) {
+    context.room.bandReflectance = {};
+    const float at3Metres = 0.25f / std::sqrt(4.0f + 0.0625f); // range 1 to 101 m
+    voice.settings.attenuation = {0.0f, 1.0f, 101.0f};
+    voice.settings.gain = 0.5f;
+    voice.settings.reverbSendLevel = 2.0f;
+    voice.setPosition({0, 0, 3});
+
+    render(Signal(kBlock));
+    EXPECT_FLOAT_EQ(voice.overallGain(), 0.5f);
+    EXPECT_FLOAT_EQ(voice.reverbSendGain(), 16.0f / 6 / 3 / at3Metres);
+    voice.settings.attenuated = true;
+    render(Signal(kBlock));
+    EXPECT_FLOAT_EQ(voice.overallGain(), 0.5f * at3Metres);
+    EXPECT_FLOAT_EQ(voice.reverbSendGain(), 16.0f / 6 / 3);
+}
+
+TEST_F(HRTFEffectTest, RefreshesInItsFirstBlockAndThenOnRequest) {
+    // Without a position the input passes.
+    EXPECT_EQ(render(impulseAt(0, 1.0f), false).ears[0], impulseAt(0, 1.0f));
+
+    struct Case {
+        Vector position;
+        bool update;
+        int left;
+    };
+    for (const auto& [position, update, left] :
+         {Case{{5, 0, 0}, false, 34}, {{-5, 0, 0}, false, 34}, {{-5, 0, 0}, true, 6}}) {
+        voice.setPosition(position);
+        Signal late = impulseAt(kFade, 1.0f); // after the fade
+        EXPECT_NEAR(render(late, update).ears[0][kFade + left], 0.4f, 1e-6f);
+    }
+    EXPECT_EQ(voice.irLength(), 128);
+    voice.reset();
+    EXPECT_EQ(render(impulseAt(0, 1.0f), false).ears[0], impulseAt(0, 1.0f));
+}
+
+TEST_F(HRTFEffectTest, StaysFiniteWhereThereIsNoPlace) {
+    const float nan = std::numeric_limits<float>::quiet_NaN();
+    const float infinity = std::numeric_limits<float>::infinity();
+    context.dataSets.setDataSetIndex(0);
+    voice.settings.directivity = true;
+    voice.settings.attenuated = true;
+    voice.setReflectionsEnabled(true);
+    const auto finite = testing::Truly([](float x) { return std::isfinite(x); });
+    for (const Vector position : {Vector{nan, 0, 0},
+                                  {1, 1, nan},
+                                  {infinity, 0, 0},
+                                  {0, -infinity, 1},
+                                  {1e30f, 0, 0},
+                                  {0, 0, 0}}) {
+        voice.setPosition(position);
+        const Rendered heard = render(Signal(kBlock, 1.0f));
+        EXPECT_THAT(heard.ears[0], Each(finite));
+        EXPECT_THAT(heard.ears[1], Each(finite));
+        EXPECT_THAT(heard.field, Each(finite));
+        EXPECT_TRUE(std::isfinite(voice.reverbSendGain()));
+    }
+}
+
+} // namespace
+} // namespace QevHQ
