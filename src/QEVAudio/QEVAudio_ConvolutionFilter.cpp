@@ -48,11 +48,9 @@ void ConvolutionFilter::process(const float* input, float* left, float* right, i
             render(responses_[current_][side], output, count);
             if (done < fade) {
                 render(responses_[1 - current_][side], fading_.data(), count);
-                const int fadeCount = std::min(fade - done, count);
                 const float step = 1.0f / float(fade);
-                const float gain = float(done) * step;
-                Dsp::rampMono(output, output, fadeCount, gain, step);
-                Dsp::mixRampMono(fading_.data(), output, fadeCount, 1.0f - gain, -step);
+                Dsp::crossFadeMono(fading_.data(), output, output, std::min(fade - done, count),
+                                   float(done) * step, step);
             }
         }
         done += count;

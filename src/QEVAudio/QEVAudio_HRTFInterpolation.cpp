@@ -98,10 +98,14 @@ void HRTFInterpolator::interpolateHRTF(const InterpolationSample& sample,
             blendMagnitudesAndPhases(responses, sample.weights, hrir);
             break;
         case InterpolationMethod::Bilinear:
-        default:
-            for (int k = 0; k < 4; ++k) {
-                Dsp::mixMono(responses[k], hrir, length, sample.weights[k]);
+        default: {
+            const auto [a, b, c, d] = responses;
+            const auto [weightA, weightB, weightC, weightD] = sample.weights;
+#pragma GCC ivdep
+            for (int i = 0; i < length; ++i) {
+                hrir[i] = weightA * a[i] + weightB * b[i] + weightC * c[i] + weightD * d[i];
             }
+        }
     }
 }
 
