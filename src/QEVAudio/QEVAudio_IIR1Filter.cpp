@@ -29,12 +29,15 @@ IIR1Filter::IIR1Filter(FilterMode mode, float amount) {
 }
 
 void IIR1Filter::processBuffer(const float* in, float* out, int n) {
+    IIR1Filter filter = *this; // `out` can't point to it, so its state stays in registers
     for (int i = 0; i < n; ++i) {
         const float input = in[i];
-        previousOut_ = b0_ * input + b1_ * previousIn_ - a1_ * previousOut_;
-        previousIn_ = input;
-        out[i] = previousOut_;
+        const float fromInput = filter.b0_ * input + filter.b1_ * filter.previousIn_;
+        filter.previousOut_ = fromInput - filter.a1_ * filter.previousOut_;
+        filter.previousIn_ = input;
+        out[i] = filter.previousOut_;
     }
+    *this = filter;
 }
 
 } // namespace QevHQ::Dsp
