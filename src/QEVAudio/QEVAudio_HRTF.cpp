@@ -20,11 +20,11 @@ float closenessOf(float distance, const HRTFConfig& config) {
 } // namespace
 
 HRTF::HRTF(const HRTFDataSet& set, int sampleRate)
-    : set_(set),
-      sampleRate_(sampleRate),
-      interpolator_(set),
-      volumetric_(set),
-      resampler_(set.sampleRate, sampleRate) {}
+    : sampleRate_(sampleRate),
+      resampler_(set.sampleRate, sampleRate),
+      hostRateSet_(set, sampleRate, resampler_),
+      interpolator_(hostRateSet_.set()),
+      volumetric_(set) {}
 
 void HRTF::getHRTFInternal(QEV::Vector3<float> position, const HRTFConfig& config,
                            HRTFResult& result) {
@@ -38,7 +38,7 @@ void HRTF::getHRTFInternal(QEV::Vector3<float> position, const HRTFConfig& confi
     if (config.sourceRadius > 0.0f && HRTF_ModeSHMangitudeEnabled) {
         delayScale = volumetric_.calculateVolumetricHRTF(source, config.sourceRadius,
                                                          result.shCoefficients, result.hrir);
-        for (float* hrir : result.hrir) toHostRate(hrir);
+        for (float* hrir : result.hrir) resampler_.resampleFilter(hrir);
     } else if (closeness > 0.0f) {
         renderNear(source, closeness, config.head.headRadius, result);
     } else {
@@ -77,15 +77,8 @@ void HRTF::renderNear(const DistanceAndAngles& source, float closeness, float he
 
 void HRTF::render(float azimuth, float elevation, InterpolationMethod method, int ear,
                   float* hrir) {
-    interpolator_.interpolateHRTF(angleToIndex(set_, azimuth, elevation), method, ear, hrir);
-    toHostRate(hrir);
-}
-
-void HRTF::toHostRate(float* hrir) const {
-    if (sampleRate_ == set_.sampleRate) return;
-    resampler_.resampleInPlace(hrir);
-    const float gain = float(set_.sampleRate) / float(sampleRate_);
-    Dsp::ampMono(hrir, hrir, kHrtfLengthDefault, gain);
+    const InterpolationSample sample = angleToIndex(hostRateSet_.set(), azimuth, elevation);
+    interpolator_.interpolateHRTF(sample, method, ear, hrir);
 }
 
 } // namespace QevHQ

@@ -4,6 +4,7 @@
 #include "QEVAudio/QEVAudio_HRTFInterpolation.h"
 #include "QEVAudio/QEVAudio_HRTFResampler.h"
 #include "QEVAudio/QEVAudio_HeadModel.h"
+#include "QEVAudio/QEVAudio_HostRateHRTFDataSet.h"
 #include "QEVAudio/QEVAudio_VolumetricHRTF.h"
 
 namespace QevHQ {
@@ -47,13 +48,12 @@ private:
     void renderNear(const DistanceAndAngles& source, float closeness, float headRadius,
                     HRTFResult& result);
     void render(float azimuth, float elevation, InterpolationMethod method, int ear, float* hrir);
-    void toHostRate(float* hrir) const;
 
-    HRTFDataSet set_;
     int sampleRate_;
+    HRTFResampler resampler_;
+    HostRateHRTFDataSet hostRateSet_;
     HRTFInterpolator interpolator_;
     VolumetricHRTF volumetric_;
-    HRTFResampler resampler_;
 };
 
 } // namespace QevHQ

@@ -23,7 +23,8 @@ double lowPass(double tap) {
 
 } // namespace
 
-HRTFResampler::HRTFResampler(int fromRate, int toRate) {
+HRTFResampler::HRTFResampler(int fromRate, int toRate)
+    : filterGain_(float(fromRate) / float(toRate)) {
     if (fromRate == toRate) return;
     // The low-pass ends at half the rate of 44100 Hz, for input at 48000 Hz. Stretched, it ends at
     // half the lower rate for every pair.
@@ -54,6 +55,11 @@ void HRTFResampler::resampleInPlace(float* hrir) const {
     for (int i = 0; i < kLength; ++i) {
         Dsp::mixMono(&traces_[i * kLength], hrir, kLength, in[i]);
     }
+}
+
+void HRTFResampler::resampleFilter(float* hrir) const {
+    resampleInPlace(hrir);
+    Dsp::ampMono(hrir, hrir, kLength, filterGain_);
 }
 
 } // namespace QevHQ

@@ -15,7 +15,11 @@ public:
 
     void resampleInPlace(float* hrir) const;
 
+    /// Keeps the level of the filter instead.
+    void resampleFilter(float* hrir) const;
+
 private:
+    float filterGain_;
     Samples traces_; // what each input sample leaves in the output; empty for equal rates
 };
 
