@@ -75,8 +75,7 @@ void HRTFEffect::process(const float* input, float* left, float* right,
         if (rendering_) fade = std::min(blendLength_, frames);
     }
     if (ring) {
-        reflections_.writeAmbisonicAcousticPaths(
-            input, frames, distanceFactor_ * head_.nearFieldGain, fade, *ring);
+        reflections_.writeAmbisonicAcousticPaths(input, frames, distanceFactor_, fade, *ring);
     }
     filter_.process(input, left, right, frames);
     occlusion_.apply(left, right, frames, context_.sampleRate);
@@ -98,15 +97,16 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
     const Room::Bands levels = context_.room.calculateSourcePressureLevel(distance_, directivity);
     roomSourceLevel_ = std::accumulate(levels.begin(), levels.end(), 0.0f) / Room::kBands;
 
+    refreshEars(settings.gain * (settings.attenuated ? attenuation : 1.0f), offAxisAngle);
+
     AcousticPaths paths{};
     if (reflectionsEnabled_) {
-        paths = findReflections(offset, {context_, settings.attenuation, settings.gain,
-                                         settings.directivity ? &rotation_.forward : nullptr,
+        const float gain = settings.gain * head_.nearFieldGain;
+        const auto* forward = settings.directivity ? &rotation_.forward : nullptr;
+        paths = findReflections(offset, {context_, settings.attenuation, gain, forward,
                                          timeOfArrivalEnabled_, jitterSeed_});
     }
     reflections_.setPaths(paths);
-
-    refreshEars(settings.gain * (settings.attenuated ? attenuation : 1.0f), offAxisAngle);
 }
 
 void HRTFEffect::refreshEars(float gain, float offAxisAngle) {
