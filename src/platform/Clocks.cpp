@@ -1,0 +1,36 @@
+#include "platform/Clocks.h"
+
+#include <time.h>
+
+#include <chrono>
+#include <thread>
+
+#include "qevAudio.h"
+
+namespace {
+
+constexpr int64_t clocksPerSecond = 1'000'000'000;
+
+} // namespace
+
+uint64_t qevAudioInternal_GetClocks() {
+    timespec now;
+    clock_gettime(CLOCK_MONOTONIC, &now);
+    return static_cast<uint64_t>(now.tv_sec) * clocksPerSecond + now.tv_nsec;
+}
+
+int64_t qevAudioInternal_GetClocksPerSecond() { return clocksPerSecond; }
+
+uint64_t qevAudioShared_GetTimeClocks() { return qevAudioInternal_GetClocks(); }
+
+uint64_t qevAudioShared_GetTimeUs() { return qevAudioInternal_GetClocks() / 1'000; }
+
+uint64_t qevAudioShared_GetTimeMs() { return qevAudioInternal_GetClocks() / 1'000'000; }
+
+double qevAudioShared_ClocksToSeconds(uint64_t clocks) {
+    return static_cast<double>(clocks) / clocksPerSecond;
+}
+
+void qevAudioShared_Sleep(uint32_t milliseconds) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+}
