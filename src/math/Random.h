@@ -1,9 +1,9 @@
 #pragma once
 
-#include <time.h>
-
 #include <bit>
 #include <cstdint>
+
+#include "platform/Time.h"
 
 namespace qeva::math {
 
@@ -28,7 +28,7 @@ template <>
 class Random<float, Xoroshiro128Plus> {
 public:
     /// Seeded from the clock, in nanoseconds so that workers made together draw different numbers.
-    Random() : Random(nanoseconds()) {}
+    Random() : Random(uint64_t(Time::getCurrent().nanoseconds)) {}
     explicit Random(uint64_t seed) {
         state.s0 = scramble(seed);
         state.s1 = scramble(state.s0);
@@ -45,12 +45,6 @@ public:
 
 private:
     static uint64_t scramble(uint64_t x) { return x * 1664525 + 1013904223; }
-
-    static uint64_t nanoseconds() {
-        timespec now{};
-        clock_gettime(CLOCK_MONOTONIC, &now);
-        return uint64_t(now.tv_sec) * 1'000'000'000 + uint64_t(now.tv_nsec);
-    }
 };
 
 } // namespace qeva::math
