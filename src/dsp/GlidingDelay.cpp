@@ -17,11 +17,12 @@ void GlidingDelay::jumpToTarget() {
 
 GlidingDelay::Tap GlidingDelay::advance(size_t frames, const Limits& limits) {
     const double maxDelay = limits.maxDelay;
-    delay_ = std::clamp(delay_, 0.0, maxDelay);
+    delay_ = std::clamp(delay_, 0.0, maxDelay); // after a jump to a target outside
 
     const double blockSeconds = double(frames) / limits.sampleRate;
     const double maxChange = limits.maxDelayRate * blockSeconds;
     const double distance = target_ - delay_;
+    // Half of the way in each block, then the last half sample at once.
     const bool arrives = std::abs(distance) <= 0.5 / limits.sampleRate;
 
     double change = std::clamp(arrives ? distance : 0.5 * distance, -maxChange, maxChange);
