@@ -1,10 +1,7 @@
 #include "platform/Clocks.h"
 
-#include <time.h>
-
-#include <chrono>
-#include <thread>
-
+#include "platform/Thread.h"
+#include "platform/Time.h"
 #include "qevAudio.h"
 
 namespace {
@@ -14,9 +11,7 @@ constexpr int64_t clocksPerSecond = 1'000'000'000;
 } // namespace
 
 uint64_t qevAudioInternal_GetClocks() {
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC, &now);
-    return static_cast<uint64_t>(now.tv_sec) * clocksPerSecond + now.tv_nsec;
+    return static_cast<uint64_t>(qeva::Time::getCurrent().nanoseconds);
 }
 
 int64_t qevAudioInternal_GetClocksPerSecond() { return clocksPerSecond; }
@@ -32,5 +27,5 @@ double qevAudioShared_ClocksToSeconds(uint64_t clocks) {
 }
 
 void qevAudioShared_Sleep(uint32_t milliseconds) {
-    std::this_thread::sleep_for(std::chrono::milliseconds(milliseconds));
+    qeva::Thread::sleep({int64_t(milliseconds) * 1'000'000});
 }
