@@ -1,19 +1,14 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
-#include <chrono>
 
+#include "Clock.h"
 #include "ConvolutionFloor.h"
 #include "QEVAudio/QEVAudio_ConvolutionFilter.h"
 
 using namespace QevHQ;
 
 namespace {
-
-double seconds() {
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    return std::chrono::duration<double>(now).count();
-}
 
 /// Arguments: the block length, and whether the source moves with every block.
 void filterBlock(benchmark::State& state) {

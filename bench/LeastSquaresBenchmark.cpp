@@ -1,7 +1,6 @@
 #include <benchmark/benchmark.h>
 
-#include <chrono>
-
+#include "Clock.h"
 #include "math/LeastSquares.h"
 #include "math/Random.h"
 
@@ -10,11 +9,6 @@ using namespace qeva::math;
 namespace {
 
 constexpr size_t sides = 512;
-
-double seconds() {
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    return std::chrono::duration<double>(now).count();
-}
 
 void fillWithNoise(Matrix<float>& matrix) {
     Random<float, Xoroshiro128Plus> random(1);

@@ -1,8 +1,8 @@
 #include <benchmark/benchmark.h>
 
-#include <chrono>
 #include <cmath>
 
+#include "Clock.h"
 #include "ConvolutionFloor.h"
 #include "QEVAudio/QEVAudio_HRTFEffect.h"
 
@@ -12,11 +12,6 @@ namespace {
 
 constexpr int kSampleRate = 48000;
 constexpr int kBlocks = 16; // between two looks at the clock
-
-double seconds() {
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    return std::chrono::duration<double>(now).count();
-}
 
 /// One voice on a circle around the listener, refreshed in every block.
 void movingVoice(benchmark::State& state) {
@@ -52,8 +47,9 @@ void movingVoice(benchmark::State& state) {
         state.SetIterationTime(rendered - start);
         ring.drain(field.data(), frames);
     }
-    state.counters["voices per core"] =
-        double(state.iterations()) * kBlocks * frames / kSampleRate / rendering;
+    const double blocks = double(state.iterations()) * kBlocks;
+    state.counters["ns per block"] = rendering / blocks * 1e9;
+    state.counters["voices per core"] = blocks * frames / kSampleRate / rendering;
     state.counters["ratio to floor"] = rendering / least;
 }
 

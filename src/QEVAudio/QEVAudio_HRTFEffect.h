@@ -41,6 +41,7 @@ public:
 
     SourceSettings settings;
     void setInterpolationMethod(InterpolationMethod method) { interpolationMethod_ = method; }
+    InterpolationMethod interpolationMethod() const { return interpolationMethod_; }
     void setReflectionsEnabled(bool enabled) { reflectionsEnabled_ = enabled; }
     /// Reflections are delayed from when the sound leaves the source, not from when it arrives.
     void setTimeOfArrivalEnabled(bool enabled) { timeOfArrivalEnabled_ = enabled; }
