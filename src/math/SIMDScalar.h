@@ -18,7 +18,7 @@ public:
     SIMDScalar() : lanes(_mm_setzero_ps()) {}
     SIMDScalar(float all) : lanes(_mm_set1_ps(all)) {}
     SIMDScalar(__m128 lanes) : lanes(lanes) {}
-    SIMDScalar(float x, float y, float z, float w = 0.0f) : lanes(_mm_setr_ps(x, y, z, w)) {}
+    constexpr SIMDScalar(float x, float y, float z, float w = 0.0f) : lanes{x, y, z, w} {}
 
     /// From and to four floats at a 16-byte boundary.
     static SIMDScalar load(const float* aligned) { return _mm_load_ps(aligned); }

@@ -2,6 +2,8 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <new>
+#include <utility>
 
 namespace qeva {
 
@@ -18,6 +20,17 @@ public:
     /// Never null: the process ends when the hook has no memory left.
     static void* allocate(size_t bytes);
     static void deallocate(void* block) { deallocator(block); }
+
+    /// new and delete through the hooks.
+    template <typename T, typename... Arguments>
+    static T* create(Arguments&&... arguments) {
+        return new (allocate(sizeof(T))) T(std::forward<Arguments>(arguments)...);
+    }
+    template <typename T>
+    static void destroy(T* object) {
+        object->~T();
+        deallocate(object);
+    }
 };
 
 /// Blocks aligned to N bytes, a power of two. The hook's own pointer stands in the eight bytes

@@ -1,0 +1,38 @@
+#pragma once
+
+#include "QEVAudio/QEVAudio_Fft.h"
+
+#include <array>
+
+namespace QevHQ {
+
+/// How a talker sounds from the side and from behind: quieter, and duller still.
+///
+/// Angles are in degrees between the direction that the source faces and the one to the listener,
+/// -180 to 180; their sign doesn't matter.
+class DirectivitySystem {
+public:
+    /// Designs the filters. Call it before the others.
+    void initialize();
+
+    /// Filters two responses of n samples, at most 128, in place; what would ring on after n
+    /// samples is cut. Shares work buffers between calls: one thread at a time.
+    void applyDirectivityFilter(float angle, float* left, float* right, int n);
+
+    /// Writes the gains of four bands, the octaves around 125 and 250 Hz, 500 Hz and 1 kHz, 2 and
+    /// 4 kHz, 8 and 16 kHz, relative to each band's mean level over all angles.
+    void calculateDirectivityFactor(float angle, float* gains) const;
+
+private:
+    static constexpr int kAngles = 13; // every 15 degrees
+
+    Fft fft_;
+    std::array<Samples, kAngles> filters_; // spectra
+    std::array<std::array<float, 4>, kAngles> bandGains_;
+
+    Samples filter_;
+    Samples signal_;
+    Samples product_;
+};
+
+} // namespace QevHQ
