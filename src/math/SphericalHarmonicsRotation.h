@@ -44,7 +44,7 @@ struct SHRotationOrder {
                size_t stride) const requires std::is_same_v<V, float>;
 };
 
-/// A rotation of an order that is known only at run time.
+/// A rotation of an order that is known only at run time, up to `maxOrder`.
 class SHRotation {
 public:
     static constexpr size_t maxOrder = 19;
