@@ -1,0 +1,43 @@
+#include "QEVAudio/QEVAudio_HRTFManager.h"
+
+#include "QEVAudio/QEVAudio_Status.h"
+
+namespace QevHQ {
+namespace {
+
+bool isComplete(const HRTFDataSet& set) {
+    return set.azimuthCounts && set.hrirs && set.delays && set.shHrirs && set.shMagnitudes;
+}
+
+} // namespace
+
+int HRTFManager::init(int sampleRate) {
+    if (sampleRate < 16000 || sampleRate > 48000) return kInvalidParameter;
+    hostRate_ = sampleRate;
+    sets_[0] = builtInHRTFDataSet(sampleRate);
+    return setDataSetIndex(0);
+}
+
+int HRTFManager::registerDataSet(const HRTFDataSet* set, int* index) {
+    if (!set || !isComplete(*set) || !isUsable(*set)) return kInvalidParameter;
+    if (sets_.size() == kMaxDataSets) return kOperationFailed;
+    if (hostRate_ == 0) return kNotInitialised;
+    if (index) *index = int(sets_.size());
+    sets_.push_back(*set);
+    return kSuccess;
+}
+
+int HRTFManager::setDataSetIndex(int index) {
+    if (index < 0 || index >= int(sets_.size())) return kInvalidParameter;
+    current_ = index;
+    hrtf_ = HRTF(dataSet(), hostRate_);
+    return kSuccess;
+}
+
+int HRTFManager::unloadAll() {
+    if (hostRate_ == 0) return kSuccess;
+    sets_.resize(1);
+    return setDataSetIndex(0);
+}
+
+} // namespace QevHQ

@@ -1,0 +1,22 @@
+#pragma once
+
+#include "QEVAudio/QEVAudio_Samples.h"
+
+namespace QevHQ {
+
+/// Converts responses of kHrtfLengthDefault samples from one sample rate to another. What no longer
+/// fits is cut.
+///
+/// Samples keep their height. As a filter, a response gets louder by toRate ÷ fromRate. At a higher
+/// rate, it starts 3 of its own samples later.
+class HRTFResampler {
+public:
+    HRTFResampler(int fromRate, int toRate);
+
+    void resampleInPlace(float* hrir) const;
+
+private:
+    Samples traces_; // what each input sample leaves in the output; empty for equal rates
+};
+
+} // namespace QevHQ

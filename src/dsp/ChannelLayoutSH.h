@@ -1,0 +1,24 @@
+#pragma once
+
+#include "platform/PODArray.h"
+
+namespace qeva {
+
+/// How a sound field is played on the channels of a layout: the signal of a channel is the sum of
+/// its row's coefficients × the channels of the field.
+struct ChannelLayoutSH {
+    /// Sets the size and the order. A smaller order keeps the coefficients that it shares.
+    void resize(size_t channelCount, size_t newOrder) {
+        order = newOrder;
+        coefficients.resize(channelCount, (fieldChannelCount() + 3) / 4 * 4);
+    }
+
+    size_t channelCount() const { return coefficients.extent(0); }
+    size_t fieldChannelCount() const { return (order + 1) * (order + 1); }
+
+    /// A row for each channel of the layout. Zeros fill it up to a multiple of 4.
+    PODArray<float, 2, size_t, AlignedAllocator<16>> coefficients;
+    size_t order = 0;
+};
+
+} // namespace qeva

@@ -1,0 +1,81 @@
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <cstdint>
+
+#include "dsp/AudioBuffer.h"
+#include "dsp/GlidingDelay.h"
+#include "platform/PODArray.h"
+
+namespace qeva {
+
+/// Delays all channels of a stream by the time that its sound travels.
+class DelayFilter {
+public:
+    struct Configuration {
+        size_t channelCount;
+        size_t blockFrames; ///< the most that one call of process() may pass
+        GlidingDelay::Limits limits;
+    };
+
+    /// Starts a stream at a delay of 0. The only operation that allocates.
+    void initialize(const Configuration& configuration);
+
+    /// Takes effect with the next block.
+    void setTarget(float delay, float rate) { delay_.setTarget(delay, rate); }
+
+    /// Input and output may be one buffer.
+    void process(const AudioBuffer& input, AudioBuffer& output, size_t frames);
+
+    /// Forgets what it has heard and starts again at the target delay.
+    void reset();
+
+    /// Reads `count` values of a ring, from the position of a block's first frame on, with linear
+    /// interpolation. A value is a sample or a band vector.
+    template <typename T>
+    static void interpolateDelay(T* output, const T* ring, size_t ringLength, size_t blockStart,
+                                 GlidingDelay::Tap tap, size_t count);
+
+private:
+    Configuration configuration_{};
+    GlidingDelay delay_;
+    /// One row for each channel.
+    PODArray<float, 2, size_t, AlignedAllocator<16>> ring_;
+    size_t writePosition_ = 0;
+};
+
+template <typename T>
+void DelayFilter::interpolateDelay(T* output, const T* ring, size_t ringLength, size_t blockStart,
+                                   GlidingDelay::Tap tap, size_t count) {
+    // Positions have 32 bits after the point. A float has too few for a long ring: the steps of a
+    // slow glide would be uneven.
+    constexpr double one = 0x1p32;
+    const int64_t end = int64_t(ringLength) << 32;
+    const int64_t step = std::llround(tap.step * one);
+    int64_t position = (int64_t(blockStart) << 32) - std::llround(tap.delaySamples * one);
+
+    const auto between = [](const T& a, const T& b, float fraction) {
+        return a + (b - a) * fraction;
+    };
+    while (count > 0) {
+        if (position < 0) position += end;
+        if (position >= end) position -= end;
+        const size_t slot = size_t(position >> 32);
+        const float fraction = float(uint32_t(position) >> 8) * 0x1p-24f;
+
+        // A delay at rest reads straight on as far as the last slot, whose neighbour is the first.
+        size_t run = step == int64_t(one) ? std::min(count, ringLength - 1 - slot) : 0;
+        for (size_t i = 0; i < run; ++i)
+            output[i] = between(ring[slot + i], ring[slot + i + 1], fraction);
+        if (run == 0) {
+            *output = between(ring[slot], ring[slot + 1 == ringLength ? 0 : slot + 1], fraction);
+            run = 1;
+        }
+        output += run;
+        count -= run;
+        position += int64_t(run) * step;
+    }
+}
+
+} // namespace qeva

@@ -1,0 +1,85 @@
+#pragma once
+
+#include "engine/AudioGeometry.h"
+#include "qevAudio.h"
+
+namespace qeva {
+
+struct WeakAudioBuffer;
+namespace math {
+struct GeometryRay;
+}
+
+/// All that the exported functions ask of the propagation engine.
+///
+/// Objects are created and destroyed through their context. A call with an object of another
+/// context returns false or null and does nothing, unless it says otherwise.
+class AudioContext {
+public:
+    using Flags = uint32_t;
+
+    virtual ~AudioContext() = default;
+
+    /// Without a scene these concern all scenes. `dt` is the time since the last call in seconds.
+    virtual bool update(float dt, AudioScene* scene) = 0;
+    virtual bool updateAsync(float dt, AudioScene* scene) = 0;
+    /// A scene of another context is passed on to that one. Without a scene it also waits for
+    /// destroyed geometry to be gone.
+    virtual void finishUpdate(AudioScene* scene) = 0;
+
+    /// The owner of a buffer is its source or listener.
+    virtual bool readWriteSourceAudio(const WeakAudioBuffer& input, WeakAudioBuffer& output) = 0;
+    virtual bool writeSourceAudio(const WeakAudioBuffer* buffers, size_t count) = 0;
+    virtual bool readListenerAudio(WeakAudioBuffer* buffers, size_t count) = 0;
+
+    /// Both return whether the ray hits anything.
+    virtual bool traceRayFirstHit(const AudioScene* scene, math::GeometryRay& ray) const = 0;
+    virtual bool traceRayAnyHit(const AudioScene* scene, math::GeometryRay& ray) const = 0;
+    /// Of the surface that a ray hit: the application's material, or the one in bands that the
+    /// engine made of it.
+    virtual AudioMaterial* getRayMaterial(const AudioScene* scene,
+                                          const math::GeometryRay& ray) const = 0;
+    virtual AudioMaterial* getRayInternalMaterial(const AudioScene* scene,
+                                                  const math::GeometryRay& ray) const = 0;
+
+    virtual size_t getSceneCount() const = 0;
+    virtual AudioScene* createScene(const qevAudioSceneConfiguration* configuration) = 0;
+    virtual bool destroyScene(AudioScene* scene) = 0;
+
+    virtual size_t getSourceCount() const = 0;
+    virtual AudioSource* createSource(const qevAudioSourceConfiguration* configuration) = 0;
+    virtual bool destroySource(AudioSource* source) = 0;
+    /// Makes it another source, for whatever remembers sources.
+    virtual bool resetSource(AudioSource* source) = 0;
+    virtual bool getSourceDirectIR(const AudioSource* source, const AudioListener* listener,
+                                   qevAudioSourceDirectIR* directIR) const = 0;
+
+    virtual size_t getListenerCount() const = 0;
+    virtual AudioListener* createListener(const qevAudioListenerConfiguration* configuration) = 0;
+    virtual bool destroyListener(AudioListener* listener) = 0;
+
+    virtual size_t getObjectCount() const = 0;
+    virtual AudioObject* createObject(const qevAudioObjectConfiguration* configuration) = 0;
+    virtual bool destroyObject(AudioObject* object) = 0;
+
+    virtual size_t getGeometryCount() const = 0;
+    /// Null for an unknown type.
+    virtual AudioGeometry* createGeometry(AudioGeometry::Type type) = 0;
+    /// The geometry lives on until the updates that were queued before have finished.
+    virtual bool destroyGeometry(AudioGeometry* geometry) = 0;
+
+    virtual size_t getMaterialCount() const = 0;
+    virtual AudioMaterial* createMaterial() = 0;
+    virtual bool destroyMaterial(AudioMaterial* material) = 0;
+
+    virtual bool getProperty(qevAudioContextProperty property, float* value) const = 0;
+    virtual bool setProperty(qevAudioContextProperty property, float value) = 0;
+    virtual void setSampleRate(float rate) = 0;
+    virtual bool getFrequencyBandCenters(float* centers, size_t capacity) const = 0;
+    virtual uint64_t getThreadAffinity() const = 0;
+    virtual bool setThreadAffinity(uint64_t mask) = 0;
+    virtual Flags getFlags() const = 0;
+    virtual bool setFlags(Flags flags) = 0;
+};
+
+} // namespace qeva

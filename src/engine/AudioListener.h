@@ -1,0 +1,40 @@
+#pragma once
+
+#include "dsp/AudioSpectrum.h"
+#include "engine/AudioTransducer.h"
+
+namespace qeva {
+
+/// What the application sets of a listener.
+struct AudioListener : AudioTransducer {
+    static constexpr qevAudioListenerConfiguration defaults{63, 0, qevAudioChannelLayout_Binaural,
+                                                            0, 2};
+
+    AudioListener(AudioContext& context, const qevAudioListenerConfiguration& configuration,
+                  AudioSpectrum hearingThreshold);
+
+    HRTF* hrtf = nullptr;   ///< null stands for the built-in head
+    float level = 40.0f;    ///< dB; what is heard gets 10^(level / 20) times as loud
+    float rayFactor = 1.0f; ///< scales the number of rays that look for direct sound
+
+    AudioSpectrum hearingThreshold; ///< dB SPL
+
+    /// What people with healthy ears just hear in quiet.
+    static AudioSpectrum getThresholdInQuiet();
+};
+
+/// A listener with what the engine keeps of it.
+struct GeometricAudioListener : AudioListener {
+    GeometricAudioListener(AudioContext& context,
+                           const qevAudioListenerConfiguration* configuration,
+                           AudioSpectrum hearingThreshold, uint32_t id)
+        : AudioListener(context, configuration ? *configuration : defaults,
+                        std::move(hearingThreshold)),
+          id(id) {}
+
+    /// Never given to another listener of the context: whatever remembers listeners goes by this.
+    uint32_t id;
+    uint32_t poolIndex = 0;
+};
+
+} // namespace qeva

@@ -1,0 +1,34 @@
+#pragma once
+
+#include "dsp/AudioMedium.h"
+#include "engine/Scene.h"
+
+namespace qeva {
+
+/// What is simulated together, as the application sets it.
+struct AudioScene {
+    AudioScene(AudioContext& context, AudioMedium medium)
+        : context(&context), medium(std::move(medium)) {}
+
+    AudioContext* context;
+    void* userData = nullptr;
+    AudioSceneResultSet* results = nullptr;
+
+    ArrayList<AudioObject*> objects;
+    ArrayList<AudioSource*> sources;
+    ArrayList<AudioListener*> listeners;
+
+    AudioMedium medium;
+    float unitScale = 1.0f; ///< metres in a scene unit
+};
+
+/// A scene with what the engine keeps of it.
+struct GeometricAudioScene : AudioScene {
+    GeometricAudioScene(GeometricAudioContext& context, AudioMedium medium,
+                        const qevAudioSceneConfiguration* configuration);
+
+    Scene internal;
+    uint32_t poolIndex = 0;
+};
+
+} // namespace qeva

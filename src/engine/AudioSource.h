@@ -1,0 +1,37 @@
+#pragma once
+
+#include <cfloat>
+
+#include "engine/AudioTransducer.h"
+
+namespace qeva {
+
+/// What the application sets of a source.
+struct AudioSource : AudioTransducer {
+    static constexpr qevAudioSourceConfiguration defaults{495, 0, qevAudioChannelLayout_Mono, 0, 1};
+
+    using AudioTransducer::AudioTransducer;
+
+    float soundPower = 3.1622778e-6f; ///< W; 65 dB
+    /// Sound begins to fade at the first distance and is gone at the second; scene units.
+    float rangeMin = 0.0f;
+    float rangeMax = FLT_MAX;
+    uint32_t attenuationMode = qevAudioSourceAttenuation_Natural;
+    qevAudioAttenuationCurve attenuationCurve = nullptr;
+
+    /// That a reflected path is joined to this source.
+    float indirectProbability = 1.0f;
+};
+
+/// A source with what the engine keeps of it.
+struct GeometricAudioSource : AudioSource {
+    GeometricAudioSource(AudioContext& context, const qevAudioSourceConfiguration* configuration,
+                         uint32_t id)
+        : AudioSource(context, configuration ? *configuration : defaults), id(id) {}
+
+    /// Never given to another source of the context: whatever remembers sources goes by this.
+    uint32_t id;
+    uint32_t poolIndex = 0;
+};
+
+} // namespace qeva

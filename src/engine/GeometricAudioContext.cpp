@@ -1,0 +1,57 @@
+#include "engine/GeometricAudioContext.h"
+
+#include "engine/Tuning.h"
+
+namespace qeva {
+
+GeometricAudioContext::GeometricAudioContext(const qevAudioContextConfiguration* configuration)
+    : settings_(configuration ? *configuration : InternalSettings::defaults) {
+    for (ThreadPool* pool : {&updatePool_, &workerPool_}) pool->setPriority(ThreadPriority::low);
+    updatePool_.setThreadCount(tuning::updateThreadCount);
+}
+
+GeometricAudioContext::~GeometricAudioContext() {
+    workerPool_.finishJobs();
+    updatePool_.finishJobs();
+}
+
+bool GeometricAudioContext::getSourceDirectIR(const AudioSource*, const AudioListener*,
+                                              qevAudioSourceDirectIR*) const {
+    return false;
+}
+
+bool GeometricAudioContext::getProperty(qevAudioContextProperty property, float* value) const {
+    return value && settings_.getProperty(property, *value);
+}
+
+bool GeometricAudioContext::setProperty(qevAudioContextProperty property, float value) {
+    return settings_.setProperty(property, value);
+}
+
+void GeometricAudioContext::setSampleRate(float rate) {
+    settings_.sampleRate = std::max(rate, 0.0f);
+}
+
+bool GeometricAudioContext::getFrequencyBandCenters(float* centers, size_t capacity) const {
+    if (!centers || capacity < settings_.bands.size()) return false;
+    for (const FrequencyBands::Band& band : settings_.bands) *centers++ = band.centre;
+    return true;
+}
+
+uint64_t GeometricAudioContext::getThreadAffinity() const { return threadAffinity_; }
+
+bool GeometricAudioContext::setThreadAffinity(uint64_t mask) {
+    threadAffinity_ = mask;
+    bool accepted = true;
+    for (ThreadPool* pool : {&updatePool_, &workerPool_}) accepted &= pool->setAffinity(mask);
+    return accepted;
+}
+
+AudioContext::Flags GeometricAudioContext::getFlags() const { return settings_.live.flags; }
+
+bool GeometricAudioContext::setFlags(Flags flags) {
+    settings_.live.flags = flags;
+    return true;
+}
+
+} // namespace qeva

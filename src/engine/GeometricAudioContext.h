@@ -1,0 +1,115 @@
+#pragma once
+
+#include "engine/AudioContext.h"
+#include "engine/AudioGeometry.h"
+#include "engine/AudioListener.h"
+#include "engine/AudioObject.h"
+#include "engine/AudioScene.h"
+#include "engine/AudioSource.h"
+#include "engine/GeometricAudioMaterial.h"
+#include "engine/InternalSettings.h"
+#include "engine/ObjectPool.h"
+
+namespace qeva {
+
+/// The propagation engine: it owns the application's objects and updates its scenes.
+///
+/// It is the one place that knows all others. Each group of operations has a file of its own; the
+/// stages of an update follow each other in SceneUpdate.cpp.
+class GeometricAudioContext final : public AudioContext {
+public:
+    /// Without a configuration it has the defaults.
+    explicit GeometricAudioContext(const qevAudioContextConfiguration* configuration = nullptr);
+    /// Waits for running updates.
+    ~GeometricAudioContext() override;
+
+    // SceneUpdate.cpp
+    bool update(float dt, AudioScene* scene) override;
+    bool updateAsync(float dt, AudioScene* scene) override;
+    void finishUpdate(AudioScene* scene) override;
+
+    // AudioStreams.cpp
+    bool readWriteSourceAudio(const WeakAudioBuffer& input, WeakAudioBuffer& output) override;
+    bool writeSourceAudio(const WeakAudioBuffer* buffers, size_t count) override;
+    bool readListenerAudio(WeakAudioBuffer* buffers, size_t count) override;
+
+    // RayQueries.cpp
+    bool traceRayFirstHit(const AudioScene* scene, math::GeometryRay& ray) const override;
+    bool traceRayAnyHit(const AudioScene* scene, math::GeometryRay& ray) const override;
+    AudioMaterial* getRayMaterial(const AudioScene* scene,
+                                  const math::GeometryRay& ray) const override;
+    AudioMaterial* getRayInternalMaterial(const AudioScene* scene,
+                                          const math::GeometryRay& ray) const override;
+
+    // ObjectLifetimes.cpp
+    size_t getSceneCount() const override;
+    AudioScene* createScene(const qevAudioSceneConfiguration* configuration) override;
+    bool destroyScene(AudioScene* scene) override;
+    size_t getSourceCount() const override;
+    AudioSource* createSource(const qevAudioSourceConfiguration* configuration) override;
+    bool destroySource(AudioSource* source) override;
+    bool resetSource(AudioSource* source) override;
+    size_t getListenerCount() const override;
+    AudioListener* createListener(const qevAudioListenerConfiguration* configuration) override;
+    bool destroyListener(AudioListener* listener) override;
+    size_t getObjectCount() const override;
+    AudioObject* createObject(const qevAudioObjectConfiguration* configuration) override;
+    bool destroyObject(AudioObject* object) override;
+    size_t getGeometryCount() const override;
+    AudioGeometry* createGeometry(AudioGeometry::Type type) override;
+    bool destroyGeometry(AudioGeometry* geometry) override;
+    size_t getMaterialCount() const override;
+    AudioMaterial* createMaterial() override;
+    bool destroyMaterial(AudioMaterial* material) override;
+
+    // GeometricAudioContext.cpp
+    bool getSourceDirectIR(const AudioSource* source, const AudioListener* listener,
+                           qevAudioSourceDirectIR* directIR) const override;
+    bool getProperty(qevAudioContextProperty property, float* value) const override;
+    bool setProperty(qevAudioContextProperty property, float value) override;
+    void setSampleRate(float rate) override;
+    bool getFrequencyBandCenters(float* centers, size_t capacity) const override;
+    uint64_t getThreadAffinity() const override;
+    bool setThreadAffinity(uint64_t mask) override;
+    Flags getFlags() const override;
+    bool setFlags(Flags flags) override;
+
+private:
+    friend SceneUpdateJob;
+    friend GeometryAsyncDeleter;
+
+    bool updateScenes(AudioScene* scene, bool inBackground);
+    void updateScene(GeometricAudioScene& scene, bool inBackground);
+    void updateSceneSync(const GeometricAudioScene& scene);
+    void updateSceneAsync(Scene& scene);
+    void runAfterUpdates(ThreadPool::Job& job);
+
+    void deleteGeometry(AudioGeometry& geometry);
+
+    InternalSettings settings_;
+
+    // Whoever needs several of these takes them in this order.
+    Mutex updateLock_; ///< held by the second half of an update, and to change what it reads
+    Mutex renderLock_; ///< held while sound is rendered, and to change what that reads
+    /// Held to create, destroy and find objects, and never for long: it is free for the audio
+    /// thread.
+    mutable Mutex poolLock_;
+
+    ObjectPool<GeometricAudioScene, 1> scenes_{poolLock_};
+    ObjectPool<GeometricAudioSource, 3> sources_{poolLock_};
+    ObjectPool<GeometricAudioListener, 1> listeners_{poolLock_};
+    ObjectPool<GeometricAudioObject, 3> objects_{poolLock_};
+    ObjectPool<GeometricAudioMesh, 3> meshes_{poolLock_};
+    ObjectPool<GeometricAudioSphere, 3> spheres_{poolLock_};
+    ObjectPool<GeometricAudioMaterial, 3> materials_{poolLock_};
+    Atomic<uint32_t> lastSourceID_;
+    Atomic<uint32_t> lastListenerID_;
+
+    Atomic<uint64_t> threadAffinity_ = ~uint64_t(0);
+
+    // The last members: their threads end before the others go.
+    ThreadPool updatePool_{"QEVA Update"}; ///< second halves of updates, and deletions, in turn
+    ThreadPool workerPool_{"QEVA Worker"}; ///< what an update splits among several threads
+};
+
+} // namespace qeva

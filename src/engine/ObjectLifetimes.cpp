@@ -1,0 +1,99 @@
+#include "engine/GeometricAudioContext.h"
+
+// What is dear to compute comes first, before a pool takes the lock: the audio thread may want it.
+
+namespace qeva {
+
+size_t GeometricAudioContext::getSceneCount() const { return scenes_.size(); }
+
+AudioScene* GeometricAudioContext::createScene(const qevAudioSceneConfiguration* configuration) {
+    return scenes_.create(*this, AudioMedium::getAirMedium(20, 101.325f, 50, 20, 20000, 32),
+                          configuration);
+}
+
+bool GeometricAudioContext::destroyScene(AudioScene* scene) {
+    auto* ours = static_cast<GeometricAudioScene*>(scene);
+    if (!scenes_.contains(ours)) return false;
+    finishUpdate(scene);
+    return scenes_.destroy(ours);
+}
+
+size_t GeometricAudioContext::getSourceCount() const { return sources_.size(); }
+
+AudioSource* GeometricAudioContext::createSource(const qevAudioSourceConfiguration* configuration) {
+    return sources_.create(*this, configuration, ++lastSourceID_);
+}
+
+bool GeometricAudioContext::destroySource(AudioSource* source) {
+    return sources_.destroy(static_cast<GeometricAudioSource*>(source));
+}
+
+bool GeometricAudioContext::resetSource(AudioSource* source) {
+    auto* ours = static_cast<GeometricAudioSource*>(source);
+    if (!sources_.contains(ours)) return false;
+    ours->id = ++lastSourceID_;
+    return true;
+}
+
+size_t GeometricAudioContext::getListenerCount() const { return listeners_.size(); }
+
+AudioListener* GeometricAudioContext::createListener(
+    const qevAudioListenerConfiguration* configuration) {
+    return listeners_.create(*this, configuration, AudioListener::getThresholdInQuiet(),
+                             ++lastListenerID_);
+}
+
+bool GeometricAudioContext::destroyListener(AudioListener* listener) {
+    return listeners_.destroy(static_cast<GeometricAudioListener*>(listener));
+}
+
+size_t GeometricAudioContext::getObjectCount() const { return objects_.size(); }
+
+AudioObject* GeometricAudioContext::createObject(const qevAudioObjectConfiguration* configuration) {
+    return objects_.create(*this, configuration);
+}
+
+bool GeometricAudioContext::destroyObject(AudioObject* object) {
+    return objects_.destroy(static_cast<GeometricAudioObject*>(object));
+}
+
+size_t GeometricAudioContext::getGeometryCount() const { return meshes_.size() + spheres_.size(); }
+
+AudioGeometry* GeometricAudioContext::createGeometry(AudioGeometry::Type type) {
+    switch (type) {
+        case AudioGeometry::Type::Mesh:
+            return meshes_.create(*this);
+        case AudioGeometry::Type::Sphere:
+            return spheres_.create(*this);
+    }
+    return nullptr;
+}
+
+bool GeometricAudioContext::destroyGeometry(AudioGeometry* geometry) {
+    if (!geometry || geometry->context != this) return false;
+    auto* ours = static_cast<GeometricAudioGeometry*>(geometry);
+    if (ours->deletions++ > 0) return false;
+    runAfterUpdates(ours->deleter);
+    return true;
+}
+
+void GeometricAudioContext::deleteGeometry(AudioGeometry& geometry) {
+    if (geometry.type == AudioGeometry::Type::Mesh)
+        meshes_.destroy(static_cast<GeometricAudioMesh*>(&geometry));
+    else
+        spheres_.destroy(static_cast<GeometricAudioSphere*>(&geometry));
+}
+
+size_t GeometricAudioContext::getMaterialCount() const { return materials_.size(); }
+
+AudioMaterial* GeometricAudioContext::createMaterial() {
+    AudioMaterial material;
+    AudioMaterial::getDefaultMaterial(material);
+    return materials_.create(*this, std::move(material));
+}
+
+bool GeometricAudioContext::destroyMaterial(AudioMaterial* material) {
+    return materials_.destroy(static_cast<GeometricAudioMaterial*>(material));
+}
+
+} // namespace qeva

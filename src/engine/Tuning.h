@@ -1,0 +1,66 @@
+#pragma once
+
+#include <cstddef>
+
+/// The engine's fixed choices, gathered by what they shape. What an application may change is in
+/// `InternalSettings`.
+namespace qeva::tuning {
+
+// Threads
+constexpr size_t updateThreadCount = 1;
+
+// Traced energy, in samples at the context's rate
+constexpr size_t partitionLength = 512;
+constexpr size_t partitionsPerBin = 2;
+
+// Tracing
+constexpr size_t minRayCount = 10;       ///< of a source or a listener
+constexpr float binnedPathFactor = 0.1f; ///< scales the paths joined to pairs without convolution
+constexpr float directIRLength = 1.0f;   ///< seconds
+constexpr float directBinWidth = 0.1f;   ///< seconds
+constexpr float rayStartOffset = 1e-4f;  ///< metres off the surface that a ray leaves
+
+// Quality: both factors stay between these
+constexpr float minQuality = 0.01f;
+constexpr float maxQuality = 2.0f;
+
+// Pairs of a source and a listener
+constexpr size_t convolvedPairsAtFullQuality = 5;
+constexpr size_t minEarlyReflections = 8;  ///< of all pairs, at quality 0
+constexpr size_t maxEarlyReflections = 32; ///< at quality 1
+constexpr size_t maxEarlyReflectionsPerPair = 4;
+
+// Sources that share a pair: they join and part at different values, so that none goes to and fro
+constexpr float clusterJoinOverlap = 0.5f;
+constexpr float clusterSplitOverlap = 0.1f;
+constexpr float clusterJoinAngle = 10.0f;  ///< degrees
+constexpr float clusterSplitAngle = 12.0f; ///< degrees
+constexpr float clusterAngleFactor = 4.0f; ///< where direct paths aren't heard
+
+// Impulse responses, in seconds
+constexpr float minIRLength = 0.1f;
+constexpr float maxIRLength = 10.0f;
+constexpr float irLengthGrowthRate = 1.0f;  ///< for each second that passes
+constexpr float irCacheResponseTime = 3.0f; ///< after which old energy is down to 0.0001
+
+// Heads
+constexpr size_t broadbandHRTFLength = 128; ///< samples
+constexpr size_t directivitySHOrder = 9;
+constexpr float hearingThresholdMargin = -20.0f; ///< dB added to a listener's hearing threshold
+
+// Rendering, in seconds
+constexpr size_t maxBlockFrames = 1024;
+constexpr float sourceGainFallTime = 0.05f;
+constexpr float sourceGainRiseTime = 0.05f;
+constexpr float pairGainRiseTime = 0.05f;
+constexpr float pairGainFallTime = 0.2f;
+constexpr float modeFadeInTime = 0.5f;
+constexpr float modeFadeOutTime = 1.0f;
+constexpr float layoutRampTime = 0.02f;
+constexpr float pathGainRampTime = 0.02f;
+constexpr float reverbTransitionTime = 0.02f;
+constexpr float maxPreDelay = 0.2f;
+constexpr float maxPathDelay = 0.2f;
+constexpr float maxDelayRate = 0.005f; ///< seconds of delay for each second that passes
+
+} // namespace qeva::tuning

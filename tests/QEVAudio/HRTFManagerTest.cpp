@@ -1,0 +1,71 @@
+#include "QEVAudio/QEVAudio_HRTFManager.h"
+
+#include <gtest/gtest.h>
+
+#include "QEVAudio/QEVAudio_Status.h"
+#include "UnitHRTFDataSet.h"
+
+namespace QevHQ {
+namespace {
+
+TEST(HRTFManager, ChoosesTheBuiltInSetByTheHostsRate) {
+    const struct {
+        int hostRate, status, setRate;
+    } cases[] = {{16000, kSuccess, 16000},
+                 {44100, kSuccess, 48000},
+                 {15999, kInvalidParameter, 48000}, // stays with what it had
+                 {16001, kSuccess, 48000},
+                 {48001, kInvalidParameter, 48000}};
+    HRTFManager manager;
+    for (const auto& c : cases) {
+        EXPECT_EQ(manager.init(c.hostRate), c.status) << c.hostRate;
+        EXPECT_EQ(manager.sampleRate(), c.setRate) << c.hostRate;
+    }
+}
+
+TEST(HRTFManager, HoldsSixtyThreeSetsBesideItsOwn) {
+    const UnitHRTFDataSet unit;
+    HRTFManager manager;
+    EXPECT_EQ(manager.unloadAll(), kSuccess);
+    EXPECT_EQ(manager.registerDataSet(&unit.set, nullptr), kNotInitialised);
+    manager.init(48000);
+    for (int expected = 1; expected <= 63; ++expected) {
+        int index = 0;
+        ASSERT_EQ(manager.registerDataSet(&unit.set, &index), kSuccess);
+        ASSERT_EQ(index, expected);
+    }
+    EXPECT_EQ(manager.registerDataSet(&unit.set, nullptr), kOperationFailed);
+
+    EXPECT_NE(manager.dataSet().hrirs, unit.set.hrirs) << "Registering doesn't select";
+    EXPECT_EQ(manager.setDataSetIndex(63), kSuccess);
+    EXPECT_EQ(manager.dataSet().hrirs, unit.set.hrirs);
+    EXPECT_EQ(manager.setDataSetIndex(64), kInvalidParameter);
+    EXPECT_EQ(manager.setDataSetIndex(-1), kInvalidParameter);
+    EXPECT_EQ(manager.dataSet().hrirs, unit.set.hrirs);
+
+    manager.init(44100);
+    EXPECT_NE(manager.dataSet().hrirs, unit.set.hrirs);
+    EXPECT_EQ(manager.setDataSetIndex(63), kSuccess) << "Sets outlive another start";
+
+    EXPECT_EQ(manager.unloadAll(), kSuccess);
+    int index = 0;
+    manager.registerDataSet(&unit.set, &index);
+    EXPECT_EQ(index, 1);
+}
+
+TEST(HRTFManager, RefusesSetsThatCantBeRendered) {
+    const UnitHRTFDataSet unit;
+    HRTFManager manager;
+    manager.init(48000);
+    EXPECT_EQ(manager.registerDataSet(nullptr, nullptr), kInvalidParameter);
+
+    HRTFDataSet damaged = unit.set;
+    damaged.shMagnitudes = nullptr;
+    EXPECT_EQ(manager.registerDataSet(&damaged, nullptr), kInvalidParameter);
+    damaged = unit.set;
+    damaged.ringCount = 0;
+    EXPECT_EQ(manager.registerDataSet(&damaged, nullptr), kInvalidParameter);
+}
+
+} // namespace
+} // namespace QevHQ
