@@ -32,10 +32,20 @@ void storeMirrored(ComplexVector z, float* first, float* rest) {
     _mm_storeh_pi(pair(rest - 4), b);
 }
 
-/// From the lanes' spectra to the ordered one of all. Its bins rise in two quarters; the other two
-/// mirror the upper half, so there they fall.
-void real_finalize(size_t Ncvec, const Vector4* input, float* output, const Vector4* e) {
+/// Replaces lane 0 of a complex vector.
+ComplexVector withFirst(ComplexVector z, Vector4 re, Vector4 im) {
+    return {_mm_move_ss(z.re.lanes, re.lanes), _mm_move_ss(z.im.lanes, im.lanes)};
+}
+
+/// From the lanes' spectra to the one of all. When ordered, its bins rise in two quarters; the
+/// other two mirror the upper half, so there they fall.
+void real_finalize(size_t Ncvec, const Vector4* input, float* output, const Vector4* e,
+                   bool ordered) {
     const size_t n = 2 * Ncvec;
+    // Bins N/8 and 3N/8.
+    const Vector4 last = input[n - 1];
+    Vector4 x[4] = {last[0], last[1], last[2], last[3]};
+    Butterfly<4>::analyse<true>(x);
     for (size_t k = 0; k < Ncvec; k += 4, e += 6) {
         // The lanes' spectra begin with Re 0 alone.
         ComplexVector z[4];
@@ -43,16 +53,23 @@ void real_finalize(size_t Ncvec, const Vector4* input, float* output, const Vect
         for (size_t i = 1; i < 4; ++i) z[i] = {input[2 * (k + i) - 1], input[2 * (k + i)]};
         mergeLanes(z, e);
         // Bins 0 and N/2 are real: one stands where the imaginary part of the other would be.
-        if (k == 0) z[0].im = _mm_move_ss(z[0].im.lanes, z[2].re.lanes);
-        float* top = output + 4 * n - 2 * k;
-        storeMirrored(z[2], k ? top : output, top - 2);
-        storeMirrored(z[3], output + 2 * (n - k), output + 2 * (n - k) - 2);
-        storeComplex(z[0], output + 2 * k);
-        storeComplex(z[1], output + 2 * (n + k));
+        if (k == 0) z[0] = withFirst(z[0], z[0].re, z[2].re);
+        if (ordered) {
+            float* top = output + 4 * n - 2 * k;
+            storeMirrored(z[2], k ? top : output, top - 2);
+            storeMirrored(z[3], output + 2 * (n - k), output + 2 * (n - k) - 2);
+            storeComplex(z[0], output + 2 * k);
+            storeComplex(z[1], output + 2 * (n + k));
+        } else {
+            // Where N/2 and a second N/4 would be there is room for the last two bins.
+            if (k == 0) {
+                z[2] = withFirst(z[2], x[0], x[1]);
+                z[3] = withFirst(z[3], x[2], x[3]);
+            }
+            for (size_t q = 0; q < 4; ++q) reinterpret_cast<ComplexVector*>(output)[k + q] = z[q];
+        }
     }
-    const Vector4 last = input[n - 1];
-    Vector4 x[4] = {last[0], last[1], last[2], last[3]};
-    Butterfly<4>::analyse<true>(x);
+    if (!ordered) return;
     output[n] = x[0].x();
     output[n + 1] = x[1].x();
     output[3 * n] = x[2].x();
@@ -60,18 +77,30 @@ void real_finalize(size_t Ncvec, const Vector4* input, float* output, const Vect
 }
 
 /// The inverse of real_finalize, times four.
-void real_preprocess(size_t Ncvec, const float* input, Vector4* output, const Vector4* e) {
+void real_preprocess(size_t Ncvec, const float* input, Vector4* output, const Vector4* e,
+                     bool ordered) {
     const size_t n = 2 * Ncvec;
+    Vector4 x[4] = {input[n], input[n + 1], input[3 * n], input[3 * n + 1]};
     for (size_t k = 0; k < Ncvec; k += 4, e += 6) {
-        const float* top = input + 4 * n - 2 * k;
-        ComplexVector z[4] = {loadComplex(input + 2 * k), loadComplex(input + 2 * (n + k)),
-                              loadMirrored(k ? top : input, top - 2),
-                              loadMirrored(input + 2 * (n - k), input + 2 * (n - k) - 2)};
+        ComplexVector z[4];
+        if (ordered) {
+            const float* top = input + 4 * n - 2 * k;
+            z[0] = loadComplex(input + 2 * k);
+            z[1] = loadComplex(input + 2 * (n + k));
+            z[2] = loadMirrored(k ? top : input, top - 2);
+            z[3] = loadMirrored(input + 2 * (n - k), input + 2 * (n - k) - 2);
+        } else {
+            for (size_t q = 0; q < 4; ++q)
+                z[q] = reinterpret_cast<const ComplexVector*>(input)[k + q];
+            if (k == 0) {
+                for (size_t i = 0; i < 4; ++i) x[i] = i % 2 ? z[2 + i / 2].im : z[2 + i / 2].re;
+                z[3] = withFirst(z[3], z[1].re, -z[1].im);
+            }
+        }
         // As in real_finalize, bin N/2 stands where the imaginary part of bin 0 would be.
         if (k == 0) {
-            z[2].re = _mm_move_ss(z[2].re.lanes, z[0].im.lanes);
-            z[0].im = _mm_move_ss(z[0].im.lanes, _mm_setzero_ps());
-            z[2].im = _mm_move_ss(z[2].im.lanes, _mm_setzero_ps());
+            z[2] = withFirst(z[2], z[0].im, 0.0f);
+            z[0] = withFirst(z[0], z[0].re, 0.0f);
         }
         splitLanes(z, e);
         for (size_t i = 1; i < 4; ++i) {
@@ -85,7 +114,6 @@ void real_preprocess(size_t Ncvec, const float* input, Vector4* output, const Ve
             output[2 * k] = z[0].im;
         }
     }
-    Vector4 x[4] = {input[n], input[n + 1], input[3 * n], input[3 * n + 1]};
     Butterfly<4>::synthesise<true>(x);
     output[n - 1] = Vector4(x[0].x(), x[1].x(), x[2].x(), x[3].x());
 }
@@ -109,12 +137,13 @@ void transformShortReal(const FFTPlan& plan, const float* input, float* output) 
 }
 
 template <bool inverse>
-void transform_internal(const FFTPlan& setup, const float* input, float* output, Vector4* work) {
+void transform_internal(const FFTPlan& setup, const float* input, float* output, Vector4* work,
+                        bool ordered) {
     const size_t vectors = 2 * size_t(setup.Ncvec);
     if (vectors == 0) return transformShortReal<inverse>(setup, input, output);
     if (!work) {
         return withWorkArray<Vector4>(vectors, [&](Vector4* room) {
-            transform_internal<inverse>(setup, input, output, room);
+            transform_internal<inverse>(setup, input, output, room, ordered);
         });
     }
 
@@ -127,14 +156,14 @@ void transform_internal(const FFTPlan& setup, const float* input, float* output,
     Vector4* result;
     if constexpr (inverse) {
         Vector4* first = even && input != output ? out : work;
-        real_preprocess(setup.Ncvec, input, first, e);
+        real_preprocess(setup.Ncvec, input, first, e, ordered);
         result = Passes::rfftb1_ps(vectors, first, work, out, setup.twiddle, setup.ifac);
     } else {
         const auto* in = reinterpret_cast<const Vector4*>(input);
         const Vector4* merged = Passes::rfftf1_ps(vectors, in, even ? work : out, even ? out : work,
                                                   setup.twiddle, setup.ifac);
         result = merged == out ? work : out;
-        real_finalize(setup.Ncvec, merged, reinterpret_cast<float*>(result), e);
+        real_finalize(setup.Ncvec, merged, reinterpret_cast<float*>(result), e, ordered);
     }
     if (result != out) std::copy_n(result, vectors, out);
 }
@@ -153,14 +182,14 @@ bool FFTRealBase<float>::Setup::build(int length) {
     return true;
 }
 
-void FFTRealBase<float>::Setup::forward(const float* samples, float* spectrum,
-                                        Vector4* work) const {
-    transform_internal<false>(*this, samples, spectrum, work);
+void FFTRealBase<float>::Setup::forward(const float* samples, float* spectrum, Vector4* work,
+                                        bool ordered) const {
+    transform_internal<false>(*this, samples, spectrum, work, ordered);
 }
 
-void FFTRealBase<float>::Setup::inverse(const float* spectrum, float* samples,
-                                        Vector4* work) const {
-    transform_internal<true>(*this, spectrum, samples, work);
+void FFTRealBase<float>::Setup::inverse(const float* spectrum, float* samples, Vector4* work,
+                                        bool ordered) const {
+    transform_internal<true>(*this, spectrum, samples, work, ordered);
 }
 
 template <size_t B>

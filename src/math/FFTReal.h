@@ -26,8 +26,14 @@ struct FFTRealBase<float> {
         /// factors, as all up to 3 million do. Any other length fails and leaves this unbuilt.
         bool build(int length);
 
-        void forward(const float* samples, float* spectrum, Vector4* work = nullptr) const;
-        void inverse(const float* spectrum, float* samples, Vector4* work = nullptr) const;
+        /// Without `ordered`, a spectrum is what the lanes hold: pairs of vectors, four real parts
+        /// and four imaginary parts. The first pair begins with Re 0 and Re N/2, all else is one
+        /// bin to a lane, in an order that stays with the transforms. Lengths below 32 are always
+        /// ordered.
+        void forward(const float* samples, float* spectrum, Vector4* work = nullptr,
+                     bool ordered = true) const;
+        void inverse(const float* spectrum, float* samples, Vector4* work = nullptr,
+                     bool ordered = true) const;
     };
 };
 

@@ -21,10 +21,7 @@ public:
     PersistentPool(const PersistentPool&) = delete;
     PersistentPool& operator=(const PersistentPool&) = delete;
 
-    ~PersistentPool() {
-        for (T& element : *this) element.~T();
-        for (Block* block : blocks_) Alloc::deallocate(block);
-    }
+    ~PersistentPool() { clear(); }
 
     /// Constructs an object from the arguments and returns its index.
     template <typename... Arguments>
@@ -42,6 +39,15 @@ public:
         isAlive(index) = false;
         freeIndices_.addNew(index);
         --count_;
+    }
+
+    /// Destroys all objects. Indices start from 0 again.
+    void clear() {
+        for (T& element : *this) element.~T();
+        for (Block* block : blocks_) Alloc::deallocate(block);
+        blocks_.clear();
+        freeIndices_.clear();
+        count_ = 0;
     }
 
     /// Whether the index, which may come from anywhere, names a living object.

@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <complex>
 #include <numbers>
@@ -94,6 +95,32 @@ TEST(FFTReal, FollowsTheDefinitionInBothDirections) {
         EXPECT_LT(largestDifference(samples, expected), tolerance);
         fft.inverse(samples.data(), samples.data());
         EXPECT_LT(largestDifference(samples, signal, length), tolerance);
+    }
+}
+
+TEST(FFTReal, SpectraOutOfOrderHoldTheSameBinsOnceEach) {
+    for (int length : {32, 96, 256, 1024}) {
+        SCOPED_TRACE(length);
+        FFTReal<float> fft(length);
+        const std::vector<float> signal = impulses<float>(length);
+        std::vector<float> raw(length), ordered(length), back(length);
+        fft.setup.forward(signal.data(), raw.data(), nullptr, false);
+        fft.setup.forward(signal.data(), ordered.data());
+        fft.setup.inverse(raw.data(), back.data(), nullptr, false);
+        EXPECT_LT(largestDifference(back, signal, length), tolerance);
+
+        EXPECT_EQ(raw[0], ordered[0]);
+        EXPECT_EQ(raw[4], ordered[1]);
+        // Bins of the upper half count as their mirror images.
+        std::vector<std::pair<float, float>> bins, expected;
+        for (int i = 1; i < length / 2; ++i) {
+            const int re = 8 * (i / 4) + i % 4;
+            bins.emplace_back(raw[re], std::abs(raw[re + 4]));
+            expected.emplace_back(ordered[2 * i], std::abs(ordered[2 * i + 1]));
+        }
+        std::ranges::sort(bins);
+        std::ranges::sort(expected);
+        EXPECT_EQ(bins, expected);
     }
 }
 
