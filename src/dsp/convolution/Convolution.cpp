@@ -59,9 +59,10 @@ size_t Convolution::getInstanceCount(size_t context) const {
 
 bool Convolution::prepareIR(size_t contextId, size_t instanceId, const IRRequest& request) {
     Instance* instance = findInstance(contextId, instanceId);
-    if (!instance || request.sourceEnd == IRRequest::bufferEnd) return false;
-    setInstanceIRLength(contexts_[contextId], *instance,
-                        request.destinationOffset + request.sourceEnd);
+    if (!instance) return false;
+    if (request.sourceEnd != IRRequest::bufferEnd)
+        setInstanceIRLength(contexts_[contextId], *instance,
+                            request.destinationOffset + request.sourceEnd);
     return true;
 }
 

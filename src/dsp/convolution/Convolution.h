@@ -82,7 +82,8 @@ public:
     size_t getInstanceCount(size_t context) const;
 
     /// Makes room for a response that is set with this request. That isn't heard while the instance
-    /// plays. False without such an instance, and for the buffer's end, as there is no buffer yet.
+    /// plays. Reserves nothing up to the buffer's end, as there is no buffer yet. False without
+    /// such an instance.
     bool prepareIR(size_t context, size_t instance, const IRRequest& request);
     /// False without such an instance.
     ///

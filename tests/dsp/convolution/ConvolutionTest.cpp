@@ -220,7 +220,9 @@ TEST(Convolution, AnswersForWhatDoesNotExist) {
     AudioBuffer ir;
     ir.resize(1, 10);
     EXPECT_TRUE(engine.prepareIR(context, instance, {.sourceEnd = 100}));
-    EXPECT_FALSE(engine.prepareIR(context, instance, {})) << "a length that nobody knows";
+    const size_t allocations = counting.allocations;
+    EXPECT_TRUE(engine.prepareIR(context, instance, {}));
+    EXPECT_EQ(counting.allocations, allocations) << "reserves a length that nobody knows";
 
     EXPECT_EQ(engine.newInstance(99, {}), Convolution::none);
     for (const auto& [badContext, badInstance] :
