@@ -12,7 +12,7 @@ CONFIGURE = cmake -S . -B $(BUILD) -G Ninja -DQEV_SANITIZE=$(SANITIZE) -DQEV_WER
 
 BUILD_PACKAGES := g++ cmake ninja-build libmysofa-dev
 TEST_PACKAGES := libgtest-dev libgmock-dev
-BENCH_PACKAGES := libbenchmark-dev libzita-convolver-dev
+BENCH_PACKAGES := libbenchmark-dev libzita-convolver-dev libembree-dev
 
 SOURCES = $(shell git ls-files -co --exclude-standard '*.h' '*.c' '*.cpp')
 
