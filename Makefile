@@ -23,7 +23,7 @@ demo:
 	@$(CONFIGURE) -DQEV_TESTS=OFF -DQEV_BENCHMARKS=OFF
 	@cmake --build $(BUILD) --target AudioPluginHalvet
 	@echo "The module is $(BUILD)/libAudioPluginHalvet.so. There is nothing to hear yet:"
-	@echo "so far it holds the engine's foundations, not its sound."
+	@echo "the parts of the engine stand, but no exported function plays a sound."
 
 test:
 	@$(call install,$(BUILD_PACKAGES) $(TEST_PACKAGES))

@@ -7,8 +7,8 @@ find_path(Pffft_INCLUDE_DIR pffft.h)
 find_library(Pffft_LIBRARY pffft)
 
 if(NOT Pffft_INCLUDE_DIR OR NOT Pffft_LIBRARY)
-  set(folder ${CMAKE_SOURCE_DIR}/build/packages/libtgowt-dev)
-  if(NOT EXISTS ${folder}/usr)
+  set(folder ${CMAKE_SOURCE_DIR}/build/packages/pffft)
+  if(NOT EXISTS ${folder}/libpffft.a)
     message(STATUS "Downloading libtgowt-dev for its pffft")
     file(REMOVE_RECURSE ${folder})
     file(MAKE_DIRECTORY ${folder})
@@ -18,13 +18,20 @@ if(NOT Pffft_INCLUDE_DIR OR NOT Pffft_LIBRARY)
     if(NOT package)
       message(FATAL_ERROR "apt-get download libtgowt-dev failed:\n${downloadErrors}")
     endif()
-    execute_process(COMMAND dpkg-deb -x ${package} ${folder} COMMAND_ERROR_IS_FATAL ANY)
+    execute_process(COMMAND dpkg-deb -x ${package} ${folder}/unpacked COMMAND_ERROR_IS_FATAL ANY)
+
+    # Of its many thousand functions only the transform may be linked.
+    file(GLOB archive ${folder}/unpacked/usr/lib/*/libtg_owt.a)
+    execute_process(COMMAND ${CMAKE_AR} x ${archive} pffft.c.o
+      WORKING_DIRECTORY ${folder} COMMAND_ERROR_IS_FATAL ANY)
+    file(COPY ${folder}/unpacked/usr/include/tg_owt/third_party/pffft/src/pffft.h
+      DESTINATION ${folder})
+    file(REMOVE_RECURSE ${folder}/unpacked ${package})
+    execute_process(COMMAND ${CMAKE_AR} rcs libpffft.a pffft.c.o
+      WORKING_DIRECTORY ${folder} COMMAND_ERROR_IS_FATAL ANY)
   endif()
-  unset(Pffft_INCLUDE_DIR CACHE)
-  unset(Pffft_LIBRARY CACHE)
-  find_path(Pffft_INCLUDE_DIR pffft.h
-    PATHS ${folder}/usr/include/tg_owt/third_party/pffft/src NO_DEFAULT_PATH)
-  file(GLOB Pffft_LIBRARY ${folder}/usr/lib/*/libtg_owt.a)
+  set(Pffft_INCLUDE_DIR ${folder})
+  set(Pffft_LIBRARY ${folder}/libpffft.a)
 endif()
 
 include(FindPackageHandleStandardArgs)
