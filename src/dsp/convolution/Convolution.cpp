@@ -1,6 +1,7 @@
 #include "dsp/convolution/Convolution.h"
 
 #include <algorithm>
+#include <mutex>
 #include <span>
 
 #include "dsp/convolution/Context.h"
@@ -19,7 +20,10 @@ void Convolution::setThreadCount(size_t count) {
     threadPool_.setThreadCount(count);
 }
 
-size_t Convolution::newContext(const ContextRequest& request) { return contexts_.addNew(request); }
+size_t Convolution::newContext(const ContextRequest& request) {
+    const std::lock_guard lock(additionLock_);
+    return contexts_.addNew(request);
+}
 
 bool Convolution::deleteContext(size_t context) {
     if (!contexts_.contains(context)) return false;
@@ -34,6 +38,7 @@ size_t Convolution::getContextCount() const { return contexts_.size(); }
 size_t Convolution::newInstance(size_t context, const InstanceRequest& request) {
     if (!contexts_.contains(context)) return none;
     auto& instances = contexts_[context].instances;
+    const std::lock_guard lock(additionLock_);
     return instances.addNew(request, instances.size() * contexts_[context].firstSize);
 }
 
@@ -68,14 +73,20 @@ bool Convolution::prepareIR(size_t contextId, size_t instanceId, const IRRequest
 
 bool Convolution::setIR(size_t contextId, size_t instanceId, const AudioBuffer& ir,
                         const IRRequest& request) {
-    Instance* instance = findInstance(contextId, instanceId);
-    if (!instance) return false;
+    Instance* instance;
+    const Context* context;
+    {
+        const std::lock_guard lock(additionLock_);
+        instance = findInstance(contextId, instanceId);
+        if (!instance) return false;
+        context = &contexts_[contextId];
+    }
     const size_t sourceEnd = std::min(request.sourceEnd, ir.frames());
     const size_t sourceStart = std::min(request.sourceStart, sourceEnd);
     const size_t begin = request.destinationOffset, end = begin + sourceEnd - sourceStart;
-    setInstanceIRLength(contexts_[contextId], *instance, end);
+    setInstanceIRLength(*context, *instance, end);
     instance->updateIR({ir, sourceStart, request.firstSourceChannel, begin, end, request.gain,
-                        request.transitionTime * contexts_[contextId].sampleRate});
+                        request.transitionTime * context->sampleRate});
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "dsp/AudioBuffer.h"
 #include "math/FFTReal.h"
 #include "platform/ArrayList.h"
+#include "platform/Mutex.h"
 #include "platform/PersistentPool.h"
 #include "platform/ThreadPool.h"
 
@@ -17,7 +18,7 @@ namespace qeva {
 ///
 /// `convolve` takes turns with all other operations but one: `setIR` may run beside it, on several
 /// threads for several instances, if the response fits into what `prepareIR` has reserved. Neither
-/// waits for the other. Instances that aren't given a response just then may be deleted beside it.
+/// waits for the other. Other instances and contexts may come, grow and go meanwhile.
 class Convolution {
 public:
     static constexpr size_t none = ~size_t(0);
@@ -114,6 +115,7 @@ private:
     ArrayList<math::FFTReal<float>*> ffts_;
     ThreadPool threadPool_;
     PersistentPool<Context, 1, size_t> contexts_;
+    Mutex additionLock_; // guards the tables of contexts and instances, which move as they grow
 };
 
 } // namespace qeva

@@ -26,8 +26,6 @@ public:
 TEST(ConvolutionThreads, ExchangesResponsesWhileTheAudioRuns) {
     ThreadAllocations allocations;
     Convolver convolver;
-    size_t others[20];
-    for (size_t& other : others) other = convolver.engine.newInstance(convolver.context, {});
     const auto response = [](float gain) {
         return Impulses{{0, gain}, {1000, gain}, {3000, gain}, {20000, gain}};
     };
@@ -50,10 +48,14 @@ TEST(ConvolutionThreads, ExchangesResponsesWhileTheAudioRuns) {
         highest = std::max(highest, *high);
     }
     EXPECT_EQ(allocations.count, before);
-    for (size_t other : others) {
-        EXPECT_TRUE(convolver.engine.deleteInstance(convolver.context, other));
+    // Others come and go meanwhile, so many that the tables of both kinds grow.
+    for (size_t i = 1; i <= 20; ++i) {
+        EXPECT_EQ(convolver.engine.newContext({}), i);
+        for (int k = 0; k < 20; ++k) convolver.engine.newInstance(convolver.context, {});
         convolver.play(ones);
+        EXPECT_TRUE(convolver.engine.deleteInstance(convolver.context, i));
     }
+    EXPECT_TRUE(convolver.engine.deleteContext(1));
     stop = true;
     writer.join();
     EXPECT_GT(lowest, 4 - 1e-4f);
