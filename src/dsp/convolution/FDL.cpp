@@ -38,7 +38,7 @@ void Convolution::FDL::resetInput() {
     hasOutput_ = false;
 }
 
-void Convolution::FDL::updateIR(const IRSpan& span) {
+void Convolution::FDL::updateIR(const IRSpan& span, bool isFirst) {
     IR* ir = ir_.beginUpdate();
     if (!ir) return;
     const size_t start = level.startOffset(), end = std::min(span.end, endOffset());
@@ -48,6 +48,7 @@ void Convolution::FDL::updateIR(const IRSpan& span) {
     const bool hasShare = std::max(start, span.begin) < end;
     ir->partitionCount = hasShare ? partitionsUpTo(end) : 0;
     ir->fadeSamples = span.fadeSamples;
+    ir->startsAtOnce = isFirst;
     // Room for the longest, as lengths often vary.
     if (hasShare) ir->spectra.resize(partitionsUpTo(endOffset()) * irRows(), level.fftSize);
 
@@ -103,12 +104,10 @@ void Convolution::FDL::endFrame(OutputQueue& output) {
 
 void Convolution::FDL::takeUpdate() {
     if (!ir_.takeUpdate()) return;
-    // The first response starts at once: it has nothing to fade from.
-    if (hasPlayed_)
-        fade_.start(ir_.incoming().fadeSamples);
-    else
+    if (ir_.incoming().startsAtOnce)
         ir_.finishChange();
-    hasPlayed_ |= ir_.incoming().partitionCount != 0;
+    else
+        fade_.start(ir_.incoming().fadeSamples);
 }
 
 void Convolution::FDL::transformInput() {

@@ -38,8 +38,9 @@ public:
     void resetInput();
 
     /// Sets this level's share of a new response, unless the one before still waits to be taken up.
-    /// May run beside the operations below.
-    void updateIR(const IRSpan& span);
+    /// The instance's first one starts at once: it has nothing to fade from. May run beside the
+    /// operations below.
+    void updateIR(const IRSpan& span, bool isFirst);
 
     /// Takes in the newest input. Then the frame is rendered step by step or on a thread pool.
     void beginFrame(const InputHistory& input);
@@ -57,6 +58,7 @@ private:
         Spectra spectra;
         size_t partitionCount = 0;
         float fadeSamples = 0;
+        bool startsAtOnce = false;
     };
 
     /// Renders a whole frame on a worker thread.
@@ -101,7 +103,6 @@ private:
 
     IRExchange<IR> ir_;
     CrossFade fade_;
-    bool hasPlayed_ = false;
 
     size_t stepsDone_; // of the current frame
     Spectra playingSums_;

@@ -27,7 +27,8 @@ void Convolution::Instance::resetInput() {
 }
 
 void Convolution::Instance::updateIR(const IRSpan& span) {
-    for (FDL* level : levels_) level->updateIR(span);
+    for (FDL* level : levels_) level->updateIR(span, !hasResponse_);
+    hasResponse_ |= span.begin < span.end;
 }
 
 void Convolution::Instance::convolve(const AudioBuffer& input, AudioBuffer& output,

@@ -127,14 +127,18 @@ TEST(Convolution, FadesFromResponseToResponse) {
     const auto response = [](float gain) {
         return Impulses{{0, gain}, {1000, gain}, {3000, gain}};
     };
-    convolver.setIR(response(1));
-    EXPECT_NEAR(convolver.play(ones, 512).back(), 3, 1e-5);
+    convolver.engine.prepareIR(convolver.context, convolver.instance, {.sourceEnd = 4000});
+    convolver.setIR({{0, 1}});
+    EXPECT_NEAR(convolver.play(ones, 512).back(), 1, 1e-5);
 
     const struct {
         Impulses next;
         float expected;
-    } cases[] = {{response(2), 6}, {response(-1), -3}, {{}, 0}, {response(1), 3}};
-    float last = 3;
+    } cases[] = {
+        {response(1), 3}, // the later levels join in
+        {response(2), 6}, {response(-1), -3}, {{}, 0}, {response(1), 3},
+    };
+    float last = 1;
     for (const auto& change : cases) {
         SCOPED_TRACE(change.expected);
         convolver.setIR(change.next);
