@@ -5,6 +5,7 @@
 #include <span>
 
 #include "dsp/convolution/Context.h"
+#include "platform/DenormalGuard.h"
 
 namespace qeva {
 
@@ -99,6 +100,7 @@ bool Convolution::resetInput(size_t contextId, size_t instanceId) {
 bool Convolution::convolve(size_t contextId, const InstanceBuffer* elements, size_t count,
                            size_t frames) {
     if (!contexts_.contains(contextId) || !elements) return false;
+    const DenormalGuard guard;
     Context& context = contexts_[contextId];
     const auto forEachElement = [&](auto run) {
         for (const InstanceBuffer& element : std::span(elements, count)) {

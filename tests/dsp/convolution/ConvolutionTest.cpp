@@ -176,6 +176,12 @@ TEST(Convolution, ForgetsItsInput) {
     expectConvolved(noise, impulses, convolver.play(noise, 500));
 }
 
+TEST(Convolution, TakesDenormalInputForSilence) {
+    Convolver convolver;
+    convolver.setIR({{0, 1}});
+    EXPECT_EQ(convolver.play(Samples(1000, 1e-40f), 1000).back(), 0) << "it costs far more time";
+}
+
 TEST(Convolution, RendersInstancesSideBySideAndPausesTheOthers) {
     Convolver silent({.outputChannelCount = 2});
     Convolution& engine = silent.engine;
