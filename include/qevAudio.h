@@ -197,7 +197,10 @@ QEV_AUDIO_API void qevAudioShared_Memcpy(void* destination, const void* source, 
  */
 
 /* All memory of the engine passes through these. Both must be safe to call from several threads.
- * Call this before the first context is created, or when the last is gone. */
+ * Call this before the first context is created, or when the last is gone.
+ *
+ * When `allocate` returns null, a function that can fail with qevAudioError_AllocationFailed may do
+ * so; anywhere else the process ends. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAllocator(void* (*allocate)(size_t size),
                                                    void (*deallocate)(void* block));
 
@@ -280,7 +283,7 @@ enum {
     qevAudioContextFlag_IRCacheResponseTime = 0x80, /* responses change smoothly */
     qevAudioContextFlag_SourceClustering = 0x100,   /* sources close together share their paths */
     qevAudioContextFlag_FixedRandomSeed = 0x200,    /* the same scene gives the same sound again */
-    qevAudioContextFlag_DirectTracing = 0x400,      /* direct paths are traced though not heard */
+    qevAudioContextFlag_DirectTracing = 0x400,      /* direct paths even without DirectPaths */
     qevAudioContextFlag_Transmission = 0x800,       /* sound passes through walls */
     qevAudioContextFlag_BidirectionalPaths = 0x4000 /* paths start at sources too */
 };
@@ -425,13 +428,11 @@ QEV_AUDIO_API qevAudioResult qevAudio_DestroySceneResult(qevAudioSceneResult res
 QEV_AUDIO_API qevAudioResult qevAudio_SceneResultLock(qevAudioSceneResult result);
 QEV_AUDIO_API qevAudioResult qevAudio_SceneResultUnlock(qevAudioSceneResult result);
 
-/* What a result is asked to hold; at first nothing. */
+/* What a result is asked to hold; at first nothing. 0x4, 0x8 and 0x10 list the pairs without their
+ * responses. */
 enum {
-    qevAudioSceneResultFlag_Statistics = 0x1,  /* the properties, except PairCount */
-    qevAudioSceneResultFlag_IntensityIR = 0x2, /* each of these also lists the pairs */
-    qevAudioSceneResultFlag_PressureIR = 0x4,
-    qevAudioSceneResultFlag_ReverbTime = 0x8,
-    qevAudioSceneResultFlag_ReverbLevel = 0x10
+    qevAudioSceneResultFlag_Statistics = 0x1, /* the properties, except PairCount */
+    qevAudioSceneResultFlag_IntensityIR = 0x2 /* the pairs with their intensity responses */
 };
 
 QEV_AUDIO_API qevAudioResult qevAudio_SceneResultSetFlag(qevAudioSceneResult result, uint32_t flag,
@@ -480,12 +481,13 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneResultGetPairIntensityIRBand(qevAudio
  * What sources, listeners and objects share
  */
 
-/* A block of sound, in one of two forms. Channels may be more than the source or listener has. */
+/* A block of sound, in one of two forms: the other pointer is null. Channels may be more than the
+ * source or listener has. */
 typedef struct qevAudioBuffer {
     uint64_t channelCount;
     uint64_t frameCount;
-    float* interleaved; /* used when both are set */
-    float** planar;     /* a pointer for each channel */
+    float* interleaved;
+    float** planar; /* a pointer for each channel */
 } qevAudioBuffer;
 QEV_AUDIO_RECORD(qevAudioBuffer, 32, planar, 24);
 
@@ -587,7 +589,7 @@ enum {
     qevAudioSourceAttenuation_Curve = 5           /* as the application's function says */
 };
 
-/* Returns a gain. All distances are in scene units. */
+/* Returns the gain at a distance beyond `rangeMin`. All three are in scene units. */
 typedef float (*qevAudioAttenuationCurve)(float rangeMin, float rangeMax, float distance);
 
 /* `curve` may be null in every mode but Curve. */
@@ -659,7 +661,7 @@ enum {
     qevAudioListenerFlag_DirectPaths = 0x4,
     qevAudioListenerFlag_IndirectPaths = 0x8,
     qevAudioListenerFlag_Directivity = 0x20,
-    qevAudioListenerFlag_DirectTracing = 0x40 /* direct paths are traced though not heard */
+    qevAudioListenerFlag_DirectTracing = 0x40 /* direct paths even without DirectPaths */
 };
 
 /* Writes the defaults: two ears, and all flags below 0x40. */
@@ -688,7 +690,7 @@ enum {
     qevAudioListenerProperty_Diameter = 3,
     /* 5 and 7 are kept for the application and have no effect. */
     qevAudioListenerProperty_Level = 6,     /* dB; at first 40 */
-    qevAudioListenerProperty_RayFactor = 8, /* scales the number of its direct rays */
+    qevAudioListenerProperty_RayFactor = 8, /* scales the number of its rays */
     qevAudioListenerProperty_Gain = 9,
     qevAudioListenerProperty_MaxIRLength = 10
 };

@@ -15,7 +15,7 @@ struct AudioListener : AudioTransducer {
 
     HRTF* hrtf = nullptr;   ///< null stands for the built-in head
     float level = 40.0f;    ///< dB; what is heard gets 10^(level / 20) times as loud
-    float rayFactor = 1.0f; ///< scales the number of rays that look for direct sound
+    float rayFactor = 1.0f; ///< scales the number of its rays
 
     AudioSpectrum hearingThreshold; ///< dB SPL
 

@@ -41,10 +41,15 @@ bool GeometricAudioContext::getFrequencyBandCenters(float* centers, size_t capac
 uint64_t GeometricAudioContext::getThreadAffinity() const { return threadAffinity_; }
 
 bool GeometricAudioContext::setThreadAffinity(uint64_t mask) {
-    threadAffinity_ = mask;
     bool accepted = true;
     for (ThreadPool* pool : {&updatePool_, &workerPool_}) accepted &= pool->setAffinity(mask);
-    return accepted;
+    if (!accepted) {
+        // Threads that start later would otherwise try the refused one.
+        for (ThreadPool* pool : {&updatePool_, &workerPool_}) pool->setAffinity(threadAffinity_);
+        return false;
+    }
+    threadAffinity_ = mask;
+    return true;
 }
 
 AudioContext::Flags GeometricAudioContext::getFlags() const { return settings_.live.flags; }

@@ -97,6 +97,14 @@ TEST(Contexts, SetAndClearFlagsByTheirBits) {
     EXPECT_EQ(flags, 0x12u);
 }
 
+TEST(Contexts, KeepTheirThreadAffinityWhenTheSystemRefusesAnother) {
+    World world;
+    constexpr uint64_t allProcessors = ~uint64_t(0);
+    EXPECT_EQ(qevAudio_ContextSetThreadAffinity(world.context, allProcessors), 0);
+    EXPECT_EQ(qevAudio_ContextSetThreadAffinity(world.context, 0), qevAudioError_Unknown);
+    EXPECT_EQ(world.context->getThreadAffinity(), allProcessors);
+}
+
 TEST(Contexts, ReturnEveryBlockToTheAllocator) {
     CountingAllocator counting;
     World world; // its scene, source, listener and object die with it

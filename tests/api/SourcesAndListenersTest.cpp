@@ -83,6 +83,20 @@ TEST(SourcesAndListeners, KeepTheirPoses) {
               qevAudioError_InvalidParam);
 }
 
+TEST(SourcesAndListeners, TellAHeadFromADirectivity) {
+    World world;
+    char places[2];
+    const auto head = reinterpret_cast<qevAudioHRTF>(&places[0]);
+    const auto directivity = reinterpret_cast<qevAudioHRTF>(&places[1]);
+    qevAudio_ListenerSetHRTF(world.listener, head);
+    qevAudio_ListenerSetDTF(world.listener, directivity);
+    qevAudioHRTF read = nullptr;
+    EXPECT_EQ(qevAudio_ListenerGetHRTF(world.listener, &read), 0);
+    EXPECT_EQ(read, head);
+    EXPECT_EQ(qevAudio_ListenerGetDTF(world.listener, &read), 0);
+    EXPECT_EQ(read, directivity);
+}
+
 TEST(SourcesAndListeners, TakeOnlyChannelsThatMakeSense) {
     World world;
     struct Case {
