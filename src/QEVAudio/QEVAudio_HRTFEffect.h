@@ -16,8 +16,8 @@ struct SourceSettings {
     float reverbSendLevel = 1.0f;
 
     DistanceAttenuation attenuation;
-    /// The voice fades with distance. Otherwise the application fades what the voice renders, and
-    /// reflections and reverberation only keep their proportion to the direct sound.
+    /// The voice fades with distance. Otherwise the application has already faded the input.
+    /// Reflections and reverberation undo that, and fade in their own way.
     bool attenuated = false;
 
     float nearFieldDistance = 1.0f; ///< The head shades closer sources more, in metres.
@@ -60,7 +60,7 @@ public:
     void process(const float* input, float* left, float* right,
                  AmbisonicAcousticPathRingBuffer* ring, int frames, bool update);
 
-    /// Samples for which the voice rings on after its input.
+    /// Samples for which the voice rings on after its input, but for the delays of the ears.
     int irLength() const { return filter_.irLength(); }
 
     // What the last refresh found

@@ -52,9 +52,10 @@ Room::Bands Room::calculateSourcePressureLevel(float distance, const Bands& dire
 Room::ReverbParameters Room::calculateReverbParameters(QEV::Vector3<float> listenerPosition) {
     updateCachedValues();
     ReverbParameters result{};
+    const auto [w, h, d] = size();
     for (int b = 0; b < kBands; ++b) {
         // Sabine's formula.
-        result.rt60[b] = std::min(10.0f, 0.16f * width * height * depth / absorption_[b]);
+        result.rt60[b] = std::min(10.0f, 0.16f * w * h * d / absorption_[b]);
         const float gainInDecibels = 19.0f - 30.0f * clutter[b];
         result.level[b] = std::sqrt(referencePower_[b]) * std::pow(10.0f, gainInDecibels / 20.0f);
     }
@@ -80,12 +81,13 @@ void Room::updateCachedValues() {
     if (!dirty) return;
     dirty = false;
 
-    const float volume = width * height * depth;
-    const float surface = 2.0f * (width * depth + width * height + depth * height);
+    const auto [w, h, d] = size();
+    const float volume = w * h * d;
+    const float surface = 2.0f * (w * d + w * h + d * h);
     // By pair of walls. All levels build on these weights, though the last two belong to each
     // other.
-    const float wallWeights[] = {height * depth, width * height, width * depth};
-    const float referenceDistance = (width + height + depth) / 3.0f * 0.5f;
+    const float wallWeights[] = {h * d, w * h, w * d};
+    const float referenceDistance = (w + h + d) / 3.0f * 0.5f;
     for (int b = 0; b < kBands; ++b) {
         float absorbed = 0.0f;
         for (int wall = 0; wall < kWalls; ++wall) {

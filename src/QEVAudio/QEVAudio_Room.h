@@ -2,6 +2,7 @@
 
 #include "QEVAudio/QEVAudio_Vector.h"
 
+#include <algorithm>
 #include <array>
 
 namespace QevHQ {
@@ -38,7 +39,12 @@ public:
     /// Set this with every change above.
     bool dirty = true;
 
-    QEV::Vector3<float> size() const { return {width, height, depth}; }
+    /// Open air may come as the largest number there is. Rooms end at 1000 km, so that areas and
+    /// volumes stay finite.
+    QEV::Vector3<float> size() const {
+        constexpr float largest = 1e6f;
+        return {std::min(largest, width), std::min(largest, height), std::min(largest, depth)};
+    }
 
     /// The part of a sound that a wall sends back, over all bands.
     float meanReflectance(int wall) const;

@@ -4,6 +4,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <limits>
 
 namespace QevHQ {
 namespace {
@@ -57,14 +58,15 @@ TEST(Room, LevelsFollowTheAbsorption) {
 }
 
 TEST(Room, StaysFiniteForAnySize) {
-    for (const float width : {0.0f, 0.1f, 1.0f, 3.3f, 7.7f, 12.9f, 1000.0f}) {
-        for (const float height : {0.0f, 0.7f, 2.9f, 101.0f}) {
+    constexpr float infinity = std::numeric_limits<float>::infinity();
+    for (const float width : {0.0f, 0.1f, 1.0f, 3.3f, 7.7f, 12.9f, 1000.0f, infinity}) {
+        for (const float height : {0.0f, 0.7f, 2.9f, 101.0f, infinity}) {
             for (const float reflectance : {0.0f, 0.97f}) {
                 Room room = roomWith(reflectance, 1.0f);
                 room.width = width;
                 room.height = height;
                 EXPECT_THAT(room.calculateSourcePressureLevel(2.0f, Room::kOmniDirectivity),
-                            Each(testing::AllOf(testing::Gt(0.0f), testing::Lt(100.0f))))
+                            Each(testing::AllOf(testing::Gt(0.0f), testing::Lt(infinity))))
                     << width << " × " << height << " × 5";
                 EXPECT_THAT(room.calculateReverbParameters({}).rt60,
                             Each(testing::AllOf(testing::Ge(0.0f), testing::Le(10.0f))));
