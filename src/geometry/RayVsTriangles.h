@@ -30,7 +30,6 @@ public:
             origin_[axis] = ray.origin[axis];
             direction_[axis] = ray.direction[axis];
         }
-        grazed_.t = ray.tMax;
     }
 
     /// Notes what the ray hits before tMax, and returns how far it still has to look.
@@ -56,31 +55,22 @@ public:
         for (; lanes; lanes &= lanes - 1) {
             const int lane = std::countr_zero(lanes);
             const Hit hit{&triangles, lane, t[lane], u[lane], v[lane]};
-            if (hit.isWithin(1e-6f)) {
-                if (hit.t < tMax) hit_ = hit;
-                tMax = std::min(hit.t, tMax);
-            } else if (hit.t < grazed_.t && hit.isWithin(rounding(hit))) {
-                grazed_ = hit;
+            if (hit.t < tMax && (hit.isWithin(1e-6f) || hit.isWithin(rounding(hit)))) {
+                hit_ = hit;
+                tMax = hit.t;
             }
         }
         return tMax;
     }
 
-    bool hasHit() const { return hit_.triangles; }
-
     /// The nearest hit, or null.
-    ///
-    /// Through an edge or a corner a ray may miss every triangle around it, by no more than the
-    /// rounding of the weights. One of these is the answer when the ray hits nothing else, so that
-    /// no sound leaks from a closed room and no direction falls between those measured.
-    const Hit* nearest() const {
-        const Hit& hit = hasHit() ? hit_ : grazed_;
-        return hit.triangles ? &hit : nullptr;
-    }
+    const Hit* nearest() const { return hit_.triangles ? &hit_ : nullptr; }
 
 private:
-    /// A bound for the error of a hit's weights.
-    float rounding(const Hit& hit) const {
+    /// A bound for the error of a hit's weights. Without this margin a ray through an edge or a
+    /// corner could miss every triangle around it: sound would leak from closed rooms, and
+    /// directions would fall between those measured. Hardly any ray comes so near to an edge.
+    [[gnu::cold]] float rounding(const Hit& hit) const {
         const Vector4 toOrigin = ray_.origin - hit.get(hit.triangles->corner);
         const Vector4 edge1 = hit.get(hit.triangles->edge1), edge2 = hit.get(hit.triangles->edge2);
         const float longest = std::max(dot3(edge1, edge1), dot3(edge2, edge2));
@@ -91,7 +81,7 @@ private:
 
     const GeometryRay& ray_;
     Vector4 origin_[3], direction_[3], tMin_;
-    Hit hit_, grazed_;
+    Hit hit_;
 };
 
 } // namespace qeva::math

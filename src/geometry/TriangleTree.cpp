@@ -33,7 +33,7 @@ void TriangleTree::intersectRayVsTrianglesAnyHit(const Geometry* geometry, Geome
     visitAlong(static_cast<const TriangleTree*>(geometry)->tree_, *ray,
                [&](const CachedTriangle& triangles) {
                    search.test(triangles, ray->tMax);
-                   return search.hasHit();
+                   return search.nearest() != nullptr;
                });
     if (const RayVsTriangles::Hit* hit = search.nearest()) ray->primitiveIndex = hit->index();
 }

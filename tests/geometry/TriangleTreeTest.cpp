@@ -121,16 +121,25 @@ TEST(TriangleTree, FindsTheClosestOfManyTriangles) {
 
 TEST(TriangleTree, LetsNothingOutThroughEdgesAndCorners) {
     for (float bumps : {0.0f, 0.2f}) {
-        const SimpleTriangleMesh mesh = bumpyRoom(40, bumps);
+        SimpleTriangleMesh mesh = bumpyRoom(40, bumps);
+        const uint32_t triangles = mesh.triangles.size(), vertices = mesh.vertices.size();
+        // The same room at twice the size around it, where rays that get out would end.
+        for (uint32_t i = 0; i < vertices; ++i) mesh.vertices.addNew(mesh.vertices[i] * 2.0f);
+        for (uint32_t i = 0; i < triangles; ++i) {
+            const auto [a, b, c] = mesh.triangles[i].elements;
+            mesh.triangles.addNew(Vector<uint32_t, 3>{a + vertices, b + vertices, c + vertices});
+        }
         const BuiltTree tree(mesh);
         Random<float, Xoroshiro128Plus> random(7);
         int leaks = 0;
-        for (uint32_t i = 0; i < mesh.triangles.size(); ++i) {
+        for (uint32_t i = 0; i < triangles; ++i) {
             const Vector<Vector4, 3> corners = mesh.getCorners(i);
             for (const Vector4& target : {corners[0], (corners[0] + corners[1]) * 0.5f}) {
                 GeometryRay ray = rayInside(random);
                 ray.direction = target - ray.origin;
-                leaks += !tree.closest(ray).hasHit() || !tree.any(ray);
+                leaks += tree.closest(ray).primitiveIndex >= triangles;
+                ray.tMax = 1.001f;
+                leaks += !tree.any(ray);
             }
         }
         EXPECT_EQ(leaks, 0) << "with bumps of " << bumps;
