@@ -1,19 +1,14 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
-#include <chrono>
 #include <vector>
 
+#include "Clock.h"
 #include "math/SphericalHarmonics.h"
 
 using namespace qeva::math;
 
 namespace {
-
-double seconds() {
-    const auto now = std::chrono::steady_clock::now().time_since_epoch();
-    return std::chrono::duration<double>(now).count();
-}
 
 struct Direction {
     float x, y, z;
@@ -88,6 +83,7 @@ BENCHMARK(dot<4, 1>)->UseManualTime()->Unit(benchmark::kMicrosecond);
 BENCHMARK(dot<4, 3>)->UseManualTime()->Unit(benchmark::kMicrosecond);
 BENCHMARK(dot<4, 5>)->UseManualTime()->Unit(benchmark::kMicrosecond);
 BENCHMARK(dot<4, 9>)->UseManualTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(dot<4, 19>)->UseManualTime()->Unit(benchmark::kMicrosecond);
 BENCHMARK(dot<12, 1>)->UseManualTime()->Unit(benchmark::kMicrosecond);
 BENCHMARK(dot<12, 3>)->UseManualTime()->Unit(benchmark::kMicrosecond);
 BENCHMARK(dot<12, 5>)->UseManualTime()->Unit(benchmark::kMicrosecond);

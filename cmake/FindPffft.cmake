@@ -12,7 +12,9 @@ if(NOT Pffft_INCLUDE_DIR OR NOT Pffft_LIBRARY)
     message(STATUS "Downloading libtgowt-dev for its pffft")
     file(REMOVE_RECURSE ${folder})
     file(MAKE_DIRECTORY ${folder})
-    execute_process(COMMAND apt-get download libtgowt-dev
+    # The second attempt is for a machine whose package lists are missing or old.
+    execute_process(COMMAND sh -c "apt-get download libtgowt-dev || {
+        $(test $(id -u) = 0 || echo sudo) apt-get update -qq; apt-get download libtgowt-dev; }"
       WORKING_DIRECTORY ${folder} OUTPUT_QUIET ERROR_VARIABLE downloadErrors)
     file(GLOB package ${folder}/*.deb)
     if(NOT package)

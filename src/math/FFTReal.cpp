@@ -5,7 +5,7 @@
 #include "math/FFTLanes.h"
 #include "math/FFTPasses.h"
 #include "math/FFTShort.h"
-#include "math/FFTWorkArray.h"
+#include "math/WorkArray.h"
 
 namespace qeva::math {
 

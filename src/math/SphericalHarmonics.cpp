@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "math/WorkArray.h"
+
 using namespace qeva::math;
 
 namespace {
@@ -85,9 +87,11 @@ SIMDArray<float, Bands> dot(size_t order, float x, float y, float z,
     if (order < functions.size()) return functions[order](x, y, z, coefficients);
 
     SIMDArray<float, Bands> sum = functions.back()(x, y, z, coefficients);
-    const float theta = std::atan2(std::hypot(x, y), z), phi = std::atan2(y, x);
-    for (int l = functions.size(); l <= int(order); ++l)
-        for (int m = -l; m <= l; ++m) sum += coefficients[l * (l + 1) + m] * Y(l, m, theta, phi);
+    const size_t first = functions.size() * functions.size(), count = (order + 1) * (order + 1);
+    withWorkArray<float>(count, [&](float* harmonics) {
+        cartesian(int(order), x, y, z, harmonics);
+        for (size_t k = first; k < count; ++k) sum += coefficients[k] * harmonics[k];
+    });
     return sum;
 }
 

@@ -7,7 +7,7 @@
 
 namespace qeva::math {
 
-/// The highest order that has a closed form; SphericalHarmonicsAtAnyOrder.h continues from there.
+/// The highest order that has a closed form; SH::evaluateOrderRange continues from there.
 inline constexpr size_t maxClosedFormOrder = 19;
 
 /// Without its cosine or sine of m × azimuth, the harmonic (l, ±m) is a normalised Legendre factor

@@ -18,8 +18,9 @@ namespace qeva {
 template <typename SizeT = uint32_t, typename Alloc = AlignedAllocator<16>>
 class OpaqueBuffer {
 public:
+    /// The record may come from this buffer.
     template <typename T>
-    void add(const T& record) {
+    void add(T record) {
         static_assert(std::is_trivially_copyable_v<T> && std::is_trivially_destructible_v<T>);
         const SizeT used = count_ * sizeof(T);
         if (bytes_.size() < used + sizeof(T)) {

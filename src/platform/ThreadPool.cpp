@@ -82,6 +82,7 @@ void ThreadPool::setThreadCount(size_t count) {
 
 bool ThreadPool::addWorker() {
     Worker* worker = Allocator::create<Worker>(*this, workers_.size());
+    threadCount_ = workers_.size() + 1; // a job that waits for the thread may ask for it
     if (worker->thread.start(Worker::entry, worker) != 0) {
         Allocator::destroy(worker);
         return false;

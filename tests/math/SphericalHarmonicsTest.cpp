@@ -120,16 +120,11 @@ TYPED_TEST(PerBandHarmonics, DotSumsEachBandInAFixedOrder) {
             }
         }
 
-        // Higher orders continue with single harmonics.
+        // Beyond order 9 the sum goes on channel by channel.
+        TypeParam expected = SH::dot(9, d.x, d.y, d.z, coefficients);
+        for (int k = 100; k < 169; ++k) expected += harmonics[k] * coefficients[k];
         const TypeParam sum = SH::dot(12, d.x, d.y, d.z, coefficients);
-        for (size_t b = 0; b < bands; ++b) {
-            double expected = 0, magnitude = 0;
-            for (int k = 0; k < 169; ++k) {
-                expected += double(harmonics[k]) * coefficients[k][b];
-                magnitude += std::abs(coefficients[k][b]);
-            }
-            EXPECT_NEAR(sum[b], expected, 1e-6 * magnitude);
-        }
+        for (size_t b = 0; b < bands; ++b) ASSERT_EQ(sum[b], expected[b]) << "band " << b;
     }
 }
 

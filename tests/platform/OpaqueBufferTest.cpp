@@ -14,7 +14,8 @@ using Bands12 = qeva::math::SIMDArray<float, 12>;
 TEST(OpaqueBuffer, KeepsRecordsThroughGrowthAndCopies) {
     CountingAllocator counting;
     qeva::OpaqueBuffer<> buffer;
-    for (int i = 0; i < 100; ++i) buffer.add(Bands4(i));
+    for (int i = 0; i < 64; ++i) buffer.add(Bands4(i));
+    buffer.add(buffer.records<Bands4>()[3]); // a record of the buffer itself, also when it grows
     const qeva::OpaqueBuffer<> copy = buffer;
 
     const size_t before = counting.allocations;
@@ -22,8 +23,9 @@ TEST(OpaqueBuffer, KeepsRecordsThroughGrowthAndCopies) {
     for (int i = 0; i < 30; ++i) buffer.add(Bands12(-i));
     EXPECT_EQ(counting.allocations, before) << "a cleared buffer reuses its block";
 
-    ASSERT_EQ(copy.count(), 100u);
-    for (int i = 0; i < 100; ++i) EXPECT_EQ(copy.records<Bands4>()[i][3], i);
+    ASSERT_EQ(copy.count(), 65u);
+    for (int i = 0; i < 64; ++i) EXPECT_EQ(copy.records<Bands4>()[i][3], i);
+    EXPECT_EQ(copy.records<Bands4>()[64][3], 3);
     for (int i = 0; i < 30; ++i) EXPECT_EQ(buffer.records<Bands12>()[i][11], -i);
 }
 

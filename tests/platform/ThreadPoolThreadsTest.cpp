@@ -64,14 +64,17 @@ TEST_F(ThreadPoolTest, ShrinksWhileItsThreadsWork) {
         EXPECT_GE(pool.getThreadCount(), 1u);
         ++finished;
     });
-    Job queued([&] { ++later; });
+    Job queued([&] {
+        EXPECT_LT(pool.getCurrentThreadIndex(), pool.getThreadCount()) << "while others start";
+        ++later;
+    });
     for (int i = 0; i < 4; ++i) pool.addJob(&slow);
     for (int i = 0; i < 4; ++i) started.down();
     for (int i = 0; i < 10; ++i) pool.addJob(&queued);
 
     pool.setThreadCount(0);
     EXPECT_EQ(finished, 4);
-    pool.setThreadCount(1);
+    pool.setThreadCount(4);
     pool.finishJobs();
     EXPECT_EQ(later, 10);
 }
