@@ -137,15 +137,14 @@ inline void visitNearestFirst(const BoxTree<Leaf>& tree, const GeometryRay& ray,
     }
 }
 
-/// Hands the leaves along a ray to `bool testLeaf(const Leaf&)`, in any order, until it returns
-/// true.
-template <typename Leaf, typename TestLeaf>
-inline void visitAlong(const BoxTree<Leaf>& tree, const GeometryRay& ray, TestLeaf testLeaf) {
+/// Hands leaves to `bool testLeaf(const Leaf&)`, in any order, until it returns true.
+/// `unsigned enter(const Node&)` says which of a node's children to visit, one bit each.
+template <typename Leaf, typename Enter, typename TestLeaf>
+[[gnu::always_inline]] inline void visitEntered(const BoxTree<Leaf>& tree, Enter enter,
+                                                TestLeaf testLeaf) {
     BoxNodes::Child stack[BoxNodes::stackSize];
     BoxNodes::Child* top = stack;
 
-    if (!isFinite(ray)) return;
-    const RayVsBoxes boxes(ray);
     *top++ = tree.root();
     while (top != stack) {
         const BoxNodes::Child child = *--top;
@@ -153,38 +152,37 @@ inline void visitAlong(const BoxTree<Leaf>& tree, const GeometryRay& ray, TestLe
             if (testLeaf(child.template leaf<Leaf>())) return;
             continue;
         }
-        const auto& node = child.node();
-        prefetchChildren(node);
-        Vector4 distances;
-        for (unsigned entered = boxes.enter(node, ray.tMax, distances); entered;
-             entered &= entered - 1)
+        const BoxNodes::Node& node = child.node();
+        for (unsigned entered = enter(node); entered; entered &= entered - 1)
             *top++ = node.children[std::countr_zero(entered)];
     }
 }
 
-/// Hands the leaves whose boxes overlap a box to `bool testLeaf(const Leaf&)`, in any order, until
-/// it returns true.
+/// Visits the leaves along a ray.
+template <typename Leaf, typename TestLeaf>
+inline void visitAlong(const BoxTree<Leaf>& tree, const GeometryRay& ray, TestLeaf testLeaf) {
+    if (!isFinite(ray)) return;
+    const RayVsBoxes boxes(ray);
+    const auto enter = [&](const BoxNodes::Node& node) {
+        prefetchChildren(node);
+        Vector4 distances;
+        return boxes.enter(node, ray.tMax, distances);
+    };
+    visitEntered(tree, enter, testLeaf);
+}
+
+/// Visits the leaves whose boxes overlap a box.
 template <typename Leaf, typename TestLeaf>
 inline void visitOverlapping(const BoxTree<Leaf>& tree, const Range<Vector4>& range,
                              TestLeaf testLeaf) {
-    BoxNodes::Child stack[BoxNodes::stackSize];
-    BoxNodes::Child* top = stack;
-
-    *top++ = tree.root();
-    while (top != stack) {
-        const BoxNodes::Child child = *--top;
-        if (child.isLeaf()) {
-            if (testLeaf(child.template leaf<Leaf>())) return;
-            continue;
-        }
-        const auto& node = child.node();
+    const auto enter = [&](const BoxNodes::Node& node) {
         Vector4 inside = Vector4(0.0f) == 0.0f;
         for (int axis = 0; axis < 3; ++axis)
             inside = inside & (node.planes[2 * axis] < range.max[axis]) &
                      (node.planes[2 * axis + 1] > range.min[axis]);
-        for (unsigned entered = maskBits(inside); entered; entered &= entered - 1)
-            *top++ = node.children[std::countr_zero(entered)];
-    }
+        return unsigned(maskBits(inside));
+    };
+    visitEntered(tree, enter, testLeaf);
 }
 
 } // namespace qeva::math
