@@ -22,7 +22,7 @@ GlidingDelay::Tap GlidingDelay::advance(size_t frames, const Limits& limits) {
     const double blockSeconds = double(frames) / limits.sampleRate;
     const double maxChange = limits.maxDelayRate * blockSeconds;
     const double distance = target_ - delay_;
-    // Half of the way in each block, then the last half sample at once.
+    // Half of the way in each block, then all of the last half sample; never faster than allowed.
     const bool arrives = std::abs(distance) <= 0.5 / limits.sampleRate;
 
     double change = std::clamp(arrives ? distance : 0.5 * distance, -maxChange, maxChange);
