@@ -5,6 +5,7 @@
  *
  * Contents
  *   Results and handles                        what functions return, and what they are given
+ *   Sounds               qevAudio_*            numbered sounds for one listener: start here
  *   Shared utilities     qevAudioShared_*      attenuation, clocks, random numbers, signals, memory
  *   Propagation          qevAudio_Context*     the engine that traces sound through scenes
  *   Scenes               qevAudio_Scene*       what is heard together, and rays through it
@@ -87,6 +88,502 @@ QEV_AUDIO_RECORD(qevAudioVector3f_, 12, z, 8);
 typedef void (*qevAudioRaycastCallback)(qevAudioVector3f_ origin, qevAudioVector3f_ direction,
                                         qevAudioVector3f_* hitPoint, qevAudioVector3f_* hitNormal,
                                         float* bandReflectances, void* userData);
+
+/* ------------------------------------------------------------------------------------------------
+ * Sounds
+ *
+ * What most applications use: a context renders numbered sounds for one listener. Create it for a
+ * sample rate and a block length, place the listener and the sounds, and then, for every block:
+ *
+ *     render each sound               qevAudio_SpatializeMonoSourceInterleaved
+ *     add what the room answers       qevAudio_MixInSharedReverbInterleaved
+ *
+ * Positions are in application units (see qevAudio_SetUnitScale), axes +x right, +y up, -z ahead.
+ *
+ * Sounds are rendered on the audio thread, where nothing allocates. Everything may be called from
+ * any thread, except that a context is destroyed, and each stream and analyser used, by one thread
+ * at a time. A call that is refused writes one line that says why to the standard output; the few
+ * that stay silent say so.
+ */
+
+/* Contexts */
+
+typedef struct qevAudioContext_ qevAudioContext_;
+
+typedef struct qevAudioSpatializerContextConfiguration {
+    uint32_t size;          /* of this record: 16 */
+    uint32_t MaxNumSources; /* sounds are numbered from 0 up to this */
+    uint32_t SampleRate;    /* 16000 to 48000 Hz */
+    uint32_t BufferLength;  /* samples in a block: 1 to 65536, at most a second */
+} qevAudioSpatializerContextConfiguration;
+QEV_AUDIO_RECORD(qevAudioSpatializerContextConfiguration, 16, BufferLength, 12);
+
+/* Without a configuration the context still has to be initialised. If only the initialisation
+ * fails, `context` is valid all the same and may be initialised again. `clientType` isn't used. */
+QEV_AUDIO_API qevAudioResult qevAudio_CreateContext(
+    qevAudioContext_** context, const qevAudioSpatializerContextConfiguration* configuration,
+    int32_t clientType);
+
+/* Initialising again starts anew: sounds, rooms and streams don't ring on, and sounds have their
+ * defaults. Destroy the streams of the context before. */
+QEV_AUDIO_API qevAudioResult qevAudio_InitializeContext(
+    qevAudioContext_* context, const qevAudioSpatializerContextConfiguration* configuration);
+
+QEV_AUDIO_API void qevAudio_DestroyContext(qevAudioContext_* context);
+
+enum {
+    qevAudioEnable_Reserved1 = 1, /* kept, without effect */
+    qevAudioEnable_EarlyReflections = 2,
+    qevAudioEnable_LateReverberation = 3,
+    qevAudioEnable_ReflectionJitter = 4, /* reflections a little uneven, as in real rooms; at first
+                                            on */
+    /* Late reverberation by a feedback network, which follows the room band by band, instead of
+     * one of two built-in responses. */
+    qevAudioEnable_GenericReverberation = 6
+};
+
+/* Before initialisation, and for 5, fails without a line. */
+QEV_AUDIO_API qevAudioResult qevAudio_Enable(qevAudioContext_* context, int32_t feature,
+                                             int32_t enable);
+QEV_AUDIO_API qevAudioResult qevAudio_IsEnabled(qevAudioContext_* context, int32_t feature,
+                                                int32_t* enabled);
+
+/* "1.60.0". The pointers may be null. */
+QEV_AUDIO_API const char* qevAudio_GetVersion(int32_t* major, int32_t* minor, int32_t* patch);
+
+/* Sample buffers on the boundary that the renderer likes best. Null for a count below 1. */
+QEV_AUDIO_API float* qevAudio_AllocSamples(int32_t count);
+QEV_AUDIO_API void qevAudio_FreeSamples(float* samples);
+
+/* What the renderer's voices share, for code inside the module. */
+QEV_AUDIO_API qevAudioResult qevAudio_GetInternalContext(qevAudioContext_* context, void** shared);
+
+/* Rendering */
+
+/* Bits that say what became of a block. */
+enum {
+    qevAudioStatus_Silent = 1,  /* nothing sounds any more; with Rendered: this was the last */
+    qevAudioStatus_Rendered = 2 /* there is sound in the block */
+};
+
+/* Write one block of a sound as each ear hears it. Without input the sound rings out; call on until
+ * the status says that it is silent. `status` may be null.
+ *
+ * A failure of the propagation engine is returned although the block was rendered. The interleaved
+ * form writes silence when it fails. */
+QEV_AUDIO_API qevAudioResult qevAudio_SpatializeMonoSourceLR(qevAudioContext_* context,
+                                                             int32_t sound, uint32_t* status,
+                                                             float* left, float* right,
+                                                             const float* input);
+QEV_AUDIO_API qevAudioResult qevAudio_SpatializeMonoSourceInterleaved(
+    qevAudioContext_* context, int32_t sound, uint32_t* status, float* stereo, const float* input);
+
+/* Add to one block what the room answers to the sounds since the last call, and a first-order sound
+ * field of the application's: four planar channels of a block (W Y Z X), or null.
+ *
+ * Fails with qevAudioError_ReverbDisabled, without a line, while early reflections and both
+ * reverberations are off. */
+QEV_AUDIO_API qevAudioResult qevAudio_MixInSharedReverbLR(qevAudioContext_* context,
+                                                          uint32_t* status, float* left,
+                                                          float* right);
+QEV_AUDIO_API qevAudioResult qevAudio_MixInSharedReverbInterleaved(qevAudioContext_* context,
+                                                                   uint32_t* status, float* stereo);
+QEV_AUDIO_API qevAudioResult qevAudio_MixInSharedReverbAndAmbiLR(qevAudioContext_* context,
+                                                                 const float* ambisonic,
+                                                                 uint32_t* status, float* left,
+                                                                 float* right);
+/* Only the output is interleaved. */
+QEV_AUDIO_API qevAudioResult qevAudio_MixInSharedReverbAndInterleavedAmbi(qevAudioContext_* context,
+                                                                          const float* ambisonic,
+                                                                          uint32_t* status,
+                                                                          float* stereo);
+
+/* A linear gain of the late reverberation; at first 1. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetSharedReverbWetLevel(qevAudioContext_* context,
+                                                              float level);
+QEV_AUDIO_API qevAudioResult qevAudio_GetSharedReverbWetLevel(qevAudioContext_* context,
+                                                              float* level);
+
+/* The sounds. Changes are heard from the next block on. */
+
+QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourcePos(qevAudioContext_* context, int32_t sound,
+                                                        float x, float y, float z);
+QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourcePos(qevAudioContext_* context, int32_t sound,
+                                                        float* x, float* y, float* z);
+
+/* The position, and where the source faces; at first ahead, upright. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceVectors(
+    qevAudioContext_* context, int32_t sound, float positionX, float positionY, float positionZ,
+    float forwardX, float forwardY, float forwardZ, float upX, float upY, float upZ);
+
+enum {
+    /* A refresh is heard within 64, or 1024, samples instead of 256. */
+    qevAudioSoundFlag_ShortBlend = 0x10,
+    qevAudioSoundFlag_LongBlend = 0x20,
+    /* Reflections are delayed from when the sound leaves its source, not from when it arrives. */
+    qevAudioSoundFlag_TimeOfArrival = 0x80,
+    qevAudioSoundFlag_NoReflections = 0x100, /* the room doesn't answer */
+    qevAudioSoundFlag_Directivity = 0x400    /* the source is a talker, who faces one way */
+};
+
+QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceFlags(qevAudioContext_* context, int32_t sound,
+                                                          uint32_t flags);
+QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceFlags(qevAudioContext_* context, int32_t sound,
+                                                          uint32_t* flags);
+QEV_AUDIO_API qevAudioResult qevAudio_SetSourceDirectivityEnabled(qevAudioContext_* context,
+                                                                  int32_t sound, int32_t enabled);
+
+/* In mode 2 the sound fades with distance. In others the application has already faded the input.
+ * `scale` is a gain, at most 10; at first 1. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceAttenuationMode(qevAudioContext_* context,
+                                                                    int32_t sound, uint32_t mode,
+                                                                    float scale);
+QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceAttenuationMode(qevAudioContext_* context,
+                                                                    int32_t sound, uint32_t* mode,
+                                                                    float* scale);
+
+/* Full level up to `rangeMin`, silence from `rangeMax`. Setters of ranges and radii take
+ * application units, getters return metres. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRange(qevAudioContext_* context, int32_t sound,
+                                                          float rangeMin, float rangeMax);
+QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRange(qevAudioContext_* context, int32_t sound,
+                                                          float* rangeMin, float* rangeMax);
+
+/* A source with a radius is heard from a wider angle. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRadius(qevAudioContext_* context, int32_t sound,
+                                                           float radius);
+QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRadius(qevAudioContext_* context, int32_t sound,
+                                                           float* radius);
+
+/* A linear gain on the way to the late reverberation. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetAudioReverbSendLevel(qevAudioContext_* context,
+                                                              int32_t sound, float level);
+QEV_AUDIO_API qevAudioResult qevAudio_GetAudioReverbSendLevel(qevAudioContext_* context,
+                                                              int32_t sound, float* level);
+
+/* Metres within which the head shades a source more; at first 1. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t sound,
+                                                           float distance);
+
+/* The gain of the last block, of the louder ear: 1 for a distant source with default settings. */
+QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceOverallGain(qevAudioContext_* context,
+                                                                int32_t sound, float* gain);
+
+/* Makes the number free for another sound: silent, without a position. Its other settings stay. An
+ * invalid number fails without a line. */
+QEV_AUDIO_API qevAudioResult qevAudio_ResetAudioSource(qevAudioContext_* context, int32_t sound);
+
+/* Seconds between refreshes of a moving sound, 0 to 1; at first 0.02. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetSourceUpdatePeriod(qevAudioContext_* context,
+                                                            float seconds);
+
+/* The listener */
+
+/* Metres in an application unit; at first 1. Places are converted when they are set, ranges and
+ * radii stay what they are in metres. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetUnitScale(qevAudioContext_* context, float metres);
+QEV_AUDIO_API qevAudioResult qevAudio_GetUnitScale(qevAudioContext_* context, float* metres);
+
+QEV_AUDIO_API qevAudioResult qevAudio_SetListenerVectors(qevAudioContext_* context, float positionX,
+                                                         float positionY, float positionZ,
+                                                         float forwardX, float forwardY,
+                                                         float forwardZ, float upX, float upY,
+                                                         float upZ);
+QEV_AUDIO_API qevAudioResult qevAudio_GetListenerVectors(qevAudioContext_* context,
+                                                         float* positionX, float* positionY,
+                                                         float* positionZ, float* forwardX,
+                                                         float* forwardY, float* forwardZ,
+                                                         float* upX, float* upY, float* upZ);
+
+/* The beginning of a head tracker's record. Its rotation turns +z into where the head faces. */
+typedef struct qevAudioPoseStatef {
+    float orientation[4]; /* a quaternion: x, y, z, w */
+    float position[3];
+} qevAudioPoseStatef;
+QEV_AUDIO_RECORD(qevAudioPoseStatef, 28, position, 16);
+
+QEV_AUDIO_API qevAudioResult qevAudio_SetListenerPoseStatef(qevAudioContext_* context,
+                                                            const qevAudioPoseStatef* pose);
+/* The rotated axes, z negated, and the position, of 3 numbers each. */
+QEV_AUDIO_API qevAudioResult qevAudio_GetTransformFromPose(const qevAudioPoseStatef* pose,
+                                                           float* xAxis, float* yAxis, float* zAxis,
+                                                           float* position);
+
+/* In metres; at first 0.078. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetHeadRadius(qevAudioContext_* context, float radius);
+QEV_AUDIO_API qevAudioResult qevAudio_GetHeadRadius(qevAudioContext_* context, float* radius);
+
+/* Rooms */
+
+enum {
+    qevAudioReflectionModel_StaticBox = 0,
+    qevAudioReflectionModel_DynamicBox = 1,  /* found by rays into the application's world */
+    qevAudioReflectionModel_Propagation = 2, /* traced through geometry */
+    /* At first: traced while the context has geometry, else the static box. */
+    qevAudioReflectionModel_Automatic = 3
+};
+
+QEV_AUDIO_API qevAudioResult qevAudio_SetReflectionModel(qevAudioContext_* context, int32_t model);
+
+/* A box around the listener. Reflectances go from 0 to 1. */
+typedef struct qevAudioBoxRoomParameters {
+    uint32_t size; /* of this record: 40 */
+    float reflectLeft, reflectRight, reflectUp, reflectDown, reflectBehind, reflectFront;
+    float width, height, depth; /* metres along x, y and z */
+} qevAudioBoxRoomParameters;
+QEV_AUDIO_RECORD(qevAudioBoxRoomParameters, 40, depth, 36);
+
+/* Only for a static box; without effect while the room has a place of its own. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetSimpleBoxRoomParameters(
+    qevAudioContext_* context, const qevAudioBoxRoomParameters* parameters);
+/* The room that is heard. */
+QEV_AUDIO_API qevAudioResult qevAudio_GetSimpleBoxRoomParameters(
+    qevAudioContext_* context, qevAudioBoxRoomParameters* parameters);
+
+/* A box whose walls reflect each of four frequency bands in their own way. */
+typedef struct qevAudioAdvancedBoxRoomParameters {
+    uint32_t size; /* of this record: 128 */
+    float reflectRight[4], reflectLeft[4], reflectUp[4], reflectDown[4], reflectBehind[4],
+        reflectFront[4];
+    float width, height, depth;      /* metres along x, y and z */
+    uint32_t lockToListener;         /* or else the room has a place of its own: */
+    float centreX, centreY, centreZ; /* in application units */
+} qevAudioAdvancedBoxRoomParameters;
+QEV_AUDIO_RECORD(qevAudioAdvancedBoxRoomParameters, 128, centreZ, 124);
+
+QEV_AUDIO_API qevAudioResult qevAudio_SetAdvancedBoxRoomParameters(
+    qevAudioContext_* context, const qevAudioAdvancedBoxRoomParameters* parameters);
+QEV_AUDIO_API qevAudioResult qevAudio_GetAdvancedBoxRoomParameters(
+    qevAudioContext_* context, qevAudioAdvancedBoxRoomParameters* parameters);
+/* The same for callers without records: four bands for each of the walls right, left, up, down,
+ * front and behind. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetAdvancedBoxRoomParametersUnity(
+    qevAudioContext_* context, bool lockToListener, const float bands[24], float width,
+    float height, float depth, float centreX, float centreY, float centreZ);
+
+/* How much things in the room dampen each band, 0 to 1. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetRoomClutterFactor(qevAudioContext_* context,
+                                                           const float clutter[4]);
+
+typedef struct qevAudioVector3f_ {
+    float x, y, z;
+} qevAudioVector3f_;
+QEV_AUDIO_RECORD(qevAudioVector3f_, 12, z, 8);
+
+/* The room that is heard: its size, the reflectances of its walls (right, left, up, down, front,
+ * behind) and its centre, in application units. Null pointers fail without a line. */
+QEV_AUDIO_API qevAudioResult qevAudio_GetRoomDimensions(qevAudioContext_* context, float extents[3],
+                                                        float reflectances[6],
+                                                        qevAudioVector3f_* centre);
+
+/* Reflections of one sound, 0 to 24; the loudest stay. At most 6 while late reverberation is on. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetReflectionBounceCount(qevAudioContext_* context,
+                                                               int32_t count);
+/* 1: reflections come from their directions. 0: from everywhere. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetAmbisonicReflectionOrder(qevAudioContext_* context,
+                                                                  int32_t order);
+
+/* Dynamic rooms: rays from the listener find the walls. */
+
+/* Where a ray hits. The engine sets all outputs to 0 before; leave them for a miss. Positions are
+ * in application units, reflectances those of four frequency bands. */
+typedef void (*qevAudioRaycastCallback)(qevAudioVector3f_ origin, qevAudioVector3f_ direction,
+                                        qevAudioVector3f_* hitPoint, qevAudioVector3f_* hitNormal,
+                                        float bandReflectances[4], void* userData);
+
+/* Called on the audio thread. At first rays go into the geometry of the context. */
+QEV_AUDIO_API qevAudioResult qevAudio_AssignRaycastCallback(qevAudioContext_* context,
+                                                            qevAudioRaycastCallback callback,
+                                                            void* userData);
+
+/* These four bring values outside their limits back to them, and say so in a line. */
+/* 0 to 8192; at first 256. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetDynamicRoomRaysPerSecond(qevAudioContext_* context,
+                                                                  int32_t rays);
+/* How far the room moves to what rays found within a second, 0 to 1; at first 0.9. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetDynamicRoomInterpSpeed(qevAudioContext_* context,
+                                                                float speed);
+/* 0 to 250 metres; at first 50. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetDynamicRoomMaxWallDistance(qevAudioContext_* context,
+                                                                    float distance);
+/* Rays that the room is made of, 64 to 8192; at first 512. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetDynamicRoomRaysRayCacheSize(qevAudioContext_* context,
+                                                                     int32_t size);
+
+/* The last rays' hits, zeros where there are no more. */
+QEV_AUDIO_API qevAudioResult qevAudio_GetRaycastHits(qevAudioContext_* context,
+                                                     qevAudioVector3f_* points,
+                                                     qevAudioVector3f_* normals, int32_t count);
+
+/* Rendering updates the room by itself. These do it when nothing is rendered: for the time since
+ * the last update, or for `seconds`, and with the propagation scene, whose update they wait for; */
+QEV_AUDIO_API qevAudioResult qevAudio_UpdateRoomModelBlocking(qevAudioContext_* context);
+QEV_AUDIO_API qevAudioResult qevAudio_UpdateRoomModelBlockingNonRealTime(qevAudioContext_* context,
+                                                                         float seconds);
+/* and without. */
+QEV_AUDIO_API qevAudioResult qevAudio_UpdateRoomModelInternalNonRealtime(qevAudioContext_* context,
+                                                                         float seconds);
+
+/* Ambisonic streams: recorded sound fields, which turn with the listener's head. */
+
+typedef struct qevAudioAmbisonicStream qevAudioAmbisonicStream;
+
+enum {
+    qevAudioAmbisonicFormat_FuMa = 0, /* up to order 3; beyond, channels are as in ambiX */
+    qevAudioAmbisonicFormat_AmbiX = 1 /* ACN order, SN3D */
+};
+
+/* Of order 1 to 8, with (order + 1)^2 channels. Destroy the streams of a context before it.
+ * `sampleRate` isn't used: a stream has the context's. */
+QEV_AUDIO_API qevAudioResult qevAudio_CreateAmbisonicStream(qevAudioContext_* context,
+                                                            int32_t sampleRate, int32_t blockLength,
+                                                            int32_t format, int32_t order,
+                                                            qevAudioAmbisonicStream** stream);
+QEV_AUDIO_API qevAudioResult qevAudio_ResetAmbisonicStream(qevAudioAmbisonicStream* stream);
+QEV_AUDIO_API qevAudioResult qevAudio_DestroyAmbisonicStream(qevAudioAmbisonicStream* stream);
+
+/* Write what the ears hear of one block, which is at most as long as the stream's. */
+QEV_AUDIO_API qevAudioResult qevAudio_ProcessAmbisonicStreamInterleaved(
+    qevAudioContext_* context, qevAudioAmbisonicStream* stream, const float* input, float* stereo,
+    int32_t frames);
+QEV_AUDIO_API qevAudioResult qevAudio_ProcessNoninterleavedAmbisonicStreamLR(
+    qevAudioContext_* context, qevAudioAmbisonicStream* stream, const float* input, float* left,
+    float* right, int32_t frames);
+/* Both in one: channels as given, and without `right` the output is interleaved into `left`. */
+QEV_AUDIO_API qevAudioResult qevAudio_ProcessAmbisonicStreamInternalLR(
+    qevAudioContext_* context, qevAudioAmbisonicStream* stream, const float* input, float* left,
+    float* right, int32_t frames, int32_t channels, bool interleaved);
+
+/* Which way the field faces in the world. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetAmbisonicOrientation(qevAudioAmbisonicStream* stream,
+                                                              float forwardX, float forwardY,
+                                                              float forwardZ, float upX, float upY,
+                                                              float upZ);
+QEV_AUDIO_API qevAudioResult qevAudio_GetAmbisonicOrientation(qevAudioAmbisonicStream* stream,
+                                                              float* forwardX, float* forwardY,
+                                                              float* forwardZ, float* upX,
+                                                              float* upY, float* upZ);
+
+enum {
+    qevAudioAmbisonicRenderMode_Binaural = -1, /* at first */
+    qevAudioAmbisonicRenderMode_Mono = -2      /* the first channel on both ears */
+};
+
+/* In other modes nothing is written. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetAmbisonicRenderMode(qevAudioAmbisonicStream* stream,
+                                                             int32_t mode);
+QEV_AUDIO_API qevAudioResult qevAudio_GetAmbisonicRenderMode(qevAudioAmbisonicStream* stream,
+                                                             int32_t* mode);
+
+/* Writes a sound from a direction as an interleaved field of order 1 to 8. */
+QEV_AUDIO_API qevAudioResult qevAudio_MonoToAmbisonic(const float* input, int32_t format,
+                                                      int32_t order, float* output, int32_t frames,
+                                                      float x, float y, float z);
+/* Writes what a loudspeaker in a direction plays of an interleaved field of order 1 to 3. */
+QEV_AUDIO_API qevAudioResult qevAudio_RenderAmbisonicSpeakerFeed(const float* input, int32_t format,
+                                                                 int32_t order, float* output,
+                                                                 int32_t frames, float x, float y,
+                                                                 float z);
+
+/* Blends stereo recordings of one scene, made for a head turned by 0, 90, 180 and 270 degrees, for
+ * a head that faces (x, y, z). Null pointers fail without a line. */
+QEV_AUDIO_API qevAudioResult qevAudio_ProcessQuadBinaural(
+    const float* stereo0, const float* stereo90, const float* stereo180, const float* stereo270,
+    int32_t frames, float* stereo, float forwardX, float forwardY, float forwardZ);
+
+/* Spectrum analysers */
+
+/* `fftSize` is a power of two from 32 on. Spectra are `overlap` samples shorter than it apart. */
+QEV_AUDIO_API qevAudioResult qevAudio_CreateSpectrumAnalyzer(int32_t channels, int32_t fftSize,
+                                                             int32_t overlap, void** analyzer);
+QEV_AUDIO_API qevAudioResult qevAudio_DestroySpectrumAnalyzer(void* analyzer);
+QEV_AUDIO_API qevAudioResult qevAudio_ResetSpectrumAnalyzer(void* analyzer);
+QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerProcessBufferInterleaved(void* analyzer,
+                                                                               const float* input,
+                                                                               int32_t frames,
+                                                                               int32_t channels);
+/* The magnitudes of the last spectrum, a row for each frequency. */
+QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerGetSpectrumInterleaved(void* analyzer,
+                                                                             float* magnitudes);
+/* The magnitudes of what a sound field plays from a direction. */
+QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerCalculateAmbisonicCoefficients(
+    void* analyzer, int32_t order, float* coefficients, float x, float y, float z);
+QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerGetSpectrumAmbisonic(
+    void* analyzer, const float* coefficients, float* magnitudes);
+
+/* Heads */
+
+/* Read a data set of measured head filters, and register it under an index. Null pointers, and what
+ * can't be read, fail without a line. The memory may go afterwards. */
+QEV_AUDIO_API qevAudioResult qevAudio_LoadHRTFDataSet(qevAudioContext_* context, const char* path,
+                                                      int32_t* index);
+QEV_AUDIO_API qevAudioResult qevAudio_LoadHRTFDataSetMemory(qevAudioContext_* context,
+                                                            const void* data, int32_t size,
+                                                            int32_t* index);
+/* For code inside the module, which knows the record. Its tables must stay. */
+struct HRTFDataSet;
+QEV_AUDIO_API qevAudioResult qevAudio_RegisterHRTFDataSet(qevAudioContext_* context,
+                                                          const struct HRTFDataSet* dataSet,
+                                                          int32_t* index);
+/* 0 is the built-in head. Not on the audio thread. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetHRTFDataSetIndex(qevAudioContext_* context, int32_t index);
+
+/* How sources with a radius are heard, in all contexts: by spherical harmonics, at first of order
+ * 8, or like a point. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetHRTFModeSphericalHarmonicsEnabled(int32_t enabled);
+QEV_AUDIO_API qevAudioResult qevAudio_SetHRTFSphericalHarmonicsOrder(int32_t order);
+
+enum {
+    qevAudioInterpolationMethod_Nearest = 0,
+    qevAudioInterpolationMethod_MeasuredDelays = 1,
+    qevAudioInterpolationMethod_Bilinear = 2, /* at first */
+    qevAudioInterpolationMethod_MagnitudePhase = 3
+};
+
+/* How the filters of a direction come from those measured around it, for all sounds. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetHRTFInterpolationMethod(qevAudioContext_* context,
+                                                                 int32_t method);
+QEV_AUDIO_API qevAudioResult qevAudio_GetHRTFInterpolationMethod(qevAudioContext_* context,
+                                                                 int32_t* method);
+
+/* Looking inside */
+
+/* How much a spread source covers of a pattern of 81 harmonics. */
+QEV_AUDIO_API qevAudioResult qevAudio_CalculateSphericalHarmonicProjection(
+    qevAudioContext_* context, int32_t sound, const float* pattern, float* projection);
+
+/* 0 and 1: the gains of the left and right ear; 2 and 3: how far the head dulls a near source
+ * there. Other numbers give 0. */
+QEV_AUDIO_API qevAudioResult qevAudio_GetHRTFEffectPrivateState(qevAudioContext_* context,
+                                                                int32_t sound, int32_t which,
+                                                                float* value);
+
+enum {
+    qevAudioPerformanceCounter_Spatialization = 0,
+    qevAudioPerformanceCounter_SharedReverb = 1 /* the mix-in */
+};
+
+/* Calls since the last reset, and the time that they took. */
+QEV_AUDIO_API qevAudioResult qevAudio_GetPerformanceCounter(qevAudioContext_* context,
+                                                            int32_t counter, uint64_t* calls,
+                                                            double* microseconds);
+QEV_AUDIO_API qevAudioResult qevAudio_ResetPerformanceCounter(qevAudioContext_* context,
+                                                              int32_t counter);
+
+/* Lets a profiling tool connect over the network, to UDP port 2121 of all addresses, and follow the
+ * numbers of the context; at first off. The port counts when the profiler is next enabled. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetProfilerEnabled(qevAudioContext_* context,
+                                                         int32_t enabled);
+QEV_AUDIO_API qevAudioResult qevAudio_SetProfilerPort(qevAudioContext_* context, int32_t port);
+
+/* The propagation engine of the context */
+
+/* Scales the number of rays, 0 to 2; at first 1. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetPropagationQuality(qevAudioContext_* context,
+                                                            float quality);
+/* Restricts the engine's threads to the processors whose bits are set. */
+QEV_AUDIO_API qevAudioResult qevAudio_SetPropagationThreadAffinity(qevAudioContext_* context,
+                                                                   uint64_t mask);
 
 /* ------------------------------------------------------------------------------------------------
  * Shared utilities
