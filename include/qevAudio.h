@@ -76,19 +76,6 @@ enum {
     qevAudioError_OutOfRange = -1005       /* a setting beyond its limits */
 };
 
-/* A point or a direction: x to the right, y up, z to the back. */
-typedef struct qevAudioVector3f_ {
-    float x, y, z;
-} qevAudioVector3f_;
-QEV_AUDIO_RECORD(qevAudioVector3f_, 12, z, 8);
-
-/* Finds what a ray hits first in the application's world. It writes the point, the surface's normal
- * of length 1, and how much the surface reflects in four bands from low to high, 0 to 1. It writes
- * nothing when the ray hits nothing. */
-typedef void (*qevAudioRaycastCallback)(qevAudioVector3f_ origin, qevAudioVector3f_ direction,
-                                        qevAudioVector3f_* hitPoint, qevAudioVector3f_* hitNormal,
-                                        float* bandReflectances, void* userData);
-
 /* ------------------------------------------------------------------------------------------------
  * Sounds
  *
