@@ -1,0 +1,6 @@
+#pragma once
+
+/// The version of the interface.
+inline constexpr int kVersionMajor = 1;
+inline constexpr int kVersionMinor = 60;
+inline constexpr int kVersionPatch = 0;
