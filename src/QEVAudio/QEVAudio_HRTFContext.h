@@ -5,6 +5,7 @@
 #include "QEVAudio/QEVAudio_HeadModel.h"
 #include "QEVAudio/QEVAudio_Listener.h"
 #include "QEVAudio/QEVAudio_Room.h"
+#include "QEVAudio/QEVAudio_RoomAnalyzer.h"
 
 namespace QevHQ {
 
@@ -20,6 +21,10 @@ struct HRTFContext {
     HRTFManager dataSets; ///< Needs init with the sample rate.
 
     Room room;
+    RoomAnalyzer roomAnalyzer;
+    bool hasDynamicRoom = false; ///< Sounds are in the analyser's room instead of `room`.
+    Room& activeRoom() { return hasDynamicRoom ? roomAnalyzer.room : room; }
+
     int reflectionLimit = 24;     ///< Reflections of one voice; the loudest stay.
     bool reflectionJitter = true; ///< Delays reflections by up to 1 % more, as uneven walls do.
 

@@ -125,5 +125,14 @@ TEST_F(AcousticPathsTest, LeaveADirectedSourceTowardsTheWall) {
     EXPECT_LT(std::fabs(paths[0].gain), std::fabs(paths[6].gain) / 2);
 }
 
+TEST_F(AcousticPathsTest, ComeFromTheDynamicRoomWhileItIsInUse) {
+    const AcousticPaths paths = findReflections({0, 0, 2}, config);
+    context.roomAnalyzer.room = context.room;
+    context.room.reflectance = {};
+    EXPECT_EQ(findReflections({0, 0, 2}, config)[0].gain, 0.0f);
+    context.hasDynamicRoom = true;
+    EXPECT_EQ(findReflections({0, 0, 2}, config)[0].gain, paths[0].gain);
+}
+
 } // namespace
 } // namespace QevHQ
