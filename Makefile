@@ -10,7 +10,7 @@ WERROR ?= OFF
 BUILD := build/$(if $(filter none,$(SANITIZE)),release,$(SANITIZE))
 CONFIGURE = cmake -S . -B $(BUILD) -G Ninja -DQEV_SANITIZE=$(SANITIZE) -DQEV_WERROR=$(WERROR)
 
-BUILD_PACKAGES := g++ cmake ninja-build libmysofa-dev
+BUILD_PACKAGES := g++ cmake ninja-build libmysofa-dev libenet-dev
 TEST_PACKAGES := libgtest-dev libgmock-dev
 BENCH_PACKAGES := libbenchmark-dev libzita-convolver-dev libembree-dev
 

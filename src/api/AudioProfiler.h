@@ -13,9 +13,9 @@ struct _ENetPeer;
 
 /// Lets a profiling tool on the network watch a context while the application runs.
 ///
-/// Tools connect through ENet to a UDP port that is open on all addresses. They read a packet for
-/// each metric, the text "id:value" with its final zero: first for those that aren't 0, then for
-/// each that changes. One tool is served at a time, the latest.
+/// Tools connect through ENet to a UDP port that is open on all addresses. They read reliable
+/// packets with the text "id:value" and its final zero: first for each metric that isn't 0, then
+/// for each that changes. One tool is served at a time, the latest.
 ///
 /// There is no thread. The owner makes all calls under one lock; none of them waits, but packets
 /// are allocated.
@@ -26,12 +26,12 @@ public:
         VersionMajor = 2,
         VersionMinor = 3,
         VersionPatch = 4,
-        CPULoad = 10, ///< Percent of the time that went into traced scopes.
+        CPULoad = 10, ///< Percent of the time that went into scopes.
         SpatializedSounds = 11,
         AmbisonicSounds = 12,
         EarlyReflections = 16, ///< 1 when on.
         LateReverberation = 17,
-        RoomDepth = 26, ///< Metres.
+        RoomDepth = 26, ///< In metres.
         RoomWidth = 27,
         RoomHeight = 28,
         ReflectanceLeft = 29,
@@ -50,39 +50,38 @@ public:
     /// Where tools find it from the next time it is switched on.
     uint16_t port = 2121;
 
-    /// Off at first. Switched off, it only stops talking: a tool can stay connected. When the port
-    /// is taken no tool will find it until it is switched on again.
+    /// Off at first. Switched off, it falls silent but keeps its port and its tool. When another
+    /// program has the port, no tool can connect until it is switched on again.
     void SetEnabled(bool enabled);
 
     /// Disconnects the tool and closes the port.
     void Shutdown();
 
-    /// Reports how many sounds there are. The result is qevAudioError_Unknown when the number is
-    /// new but no tool was told.
+    /// Both return qevAudioError_Unknown when the number is new but there is no tool to tell.
     qevAudioResult SetNumSpatializedSounds(int count) { return Report(SpatializedSounds, count); }
     qevAudioResult SetNumAmbisonicSounds(int count) { return Report(AmbisonicSounds, count); }
 
-    /// Call it once per block. It reports what is new in the arguments, then lets tools connect.
+    /// Reports what is new, then lets tools connect. Call it once per block.
     void Update(bool earlyReflections, bool lateReverberation, const QevHQ::Room& room);
 
-    /// The load counts the time between these two calls. Scopes don't nest.
+    /// The time between these two is the engine's share of the load. Scopes don't nest.
     void BeginScopeTrace();
     void EndScopeTrace();
 
 private:
     void OpenHost();
     void PollHost();
-    void SendAll();
     qevAudioResult Report(ProfilerMessage message, float value);
-    qevAudioResult SendPacket(ProfilerMessage message, float value);
+    void SendNews();
+    qevAudioResult SendPacket(ProfilerMessage message);
 
     bool enabled_ = false;
-    uint16_t openPort_ = 0;
     _ENetHost* host_ = nullptr;
     _ENetPeer* tool_ = nullptr;
 
-    /// What is known of each metric, by id.
-    std::array<float, ReflectanceFront + 1> values_{};
+    using Metrics = std::array<float, ReflectanceFront + 1>; // by id
+    Metrics metrics_{};
+    Metrics told_{}; ///< What the tool believes. It starts from zeros.
 
     std::optional<qeva::Time> scopeStart_;
     qeva::Time windowStart_;

@@ -1,0 +1,135 @@
+#include "api/AudioProfiler.h"
+
+#include "api/Version.h"
+
+#include <enet/enet.h>
+
+#include <charconv>
+
+namespace {
+
+constexpr size_t kMaxPeers = 32;
+constexpr size_t kChannels = 2;
+
+/// How often the load is reported.
+constexpr int64_t kWindowNanoseconds = 500'000'000;
+
+} // namespace
+
+AudioProfiler::AudioProfiler() {
+    metrics_[VersionMajor] = kVersionMajor;
+    metrics_[VersionMinor] = kVersionMinor;
+    metrics_[VersionPatch] = kVersionPatch;
+}
+
+void AudioProfiler::SetEnabled(bool enabled) {
+    if (enabled == enabled_) return;
+    enabled_ = enabled;
+    if (!enabled) return;
+    windowStart_ = qeva::Time::getCurrent();
+    busyNanoseconds_ = 0;
+    if (host_ && host_->address.port != port) Shutdown();
+    if (!host_) OpenHost();
+    SendNews();
+}
+
+void AudioProfiler::OpenHost() {
+    if (enet_initialize() != 0) return;
+    const ENetAddress address{.host = ENET_HOST_ANY, .port = port};
+    host_ = enet_host_create(&address, kMaxPeers, kChannels, 0, 0);
+    if (!host_) enet_deinitialize();
+}
+
+void AudioProfiler::Shutdown() {
+    if (!host_) return;
+    if (tool_) enet_peer_disconnect_now(tool_, 0);
+    tool_ = nullptr;
+    enet_host_destroy(host_);
+    host_ = nullptr;
+    enet_deinitialize();
+}
+
+void AudioProfiler::Update(bool earlyReflections, bool lateReverberation, const QevHQ::Room& room) {
+    if (!enabled_) return;
+    metrics_[EarlyReflections] = earlyReflections;
+    metrics_[LateReverberation] = lateReverberation;
+    const auto [width, height, depth] = room.size();
+    metrics_[RoomDepth] = depth;
+    metrics_[RoomWidth] = width;
+    metrics_[RoomHeight] = height;
+    constexpr ProfilerMessage walls[] = {ReflectanceRight, ReflectanceLeft,  ReflectanceUp,
+                                         ReflectanceDown,  ReflectanceFront, ReflectanceBehind};
+    for (int wall = 0; wall < QevHQ::Room::kWalls; ++wall) {
+        metrics_[walls[wall]] = room.reflectance[wall];
+    }
+    SendNews();
+    if (host_) PollHost();
+}
+
+void AudioProfiler::PollHost() {
+    ENetEvent event;
+    if (enet_host_service(host_, &event, 0) <= 0) return;
+    switch (event.type) {
+        case ENET_EVENT_TYPE_CONNECT:
+            tool_ = event.peer;
+            told_ = {};
+            SendNews();
+            break;
+        case ENET_EVENT_TYPE_DISCONNECT:
+            // An earlier tool may go after the next one has come.
+            if (event.peer == tool_) tool_ = nullptr;
+            break;
+        case ENET_EVENT_TYPE_RECEIVE:
+            enet_packet_destroy(event.packet);
+            break;
+        case ENET_EVENT_TYPE_NONE:
+            break;
+    }
+}
+
+qevAudioResult AudioProfiler::Report(ProfilerMessage message, float value) {
+    if (metrics_[message] == value) return qevAudioSuccess;
+    metrics_[message] = value;
+    return enabled_ ? SendPacket(message) : qevAudioSuccess;
+}
+
+void AudioProfiler::SendNews() {
+    for (size_t id = 0; id < metrics_.size(); ++id) {
+        if (metrics_[id] != told_[id]) SendPacket(ProfilerMessage(id));
+    }
+}
+
+qevAudioResult AudioProfiler::SendPacket(ProfilerMessage message) {
+    if (!tool_) return qevAudioError_Unknown;
+    // Unlike printf this writes a point whatever the application's locale. The largest float fits.
+    char text[64];
+    char* end = std::to_chars(text, std::end(text), int(message)).ptr;
+    *end++ = ':';
+    end = std::to_chars(end, std::end(text), metrics_[message], std::chars_format::fixed, 6).ptr;
+    *end++ = '\0';
+    ENetPacket* packet = enet_packet_create(text, end - text, ENET_PACKET_FLAG_RELIABLE);
+    if (!packet) return qevAudioError_Unknown;
+    if (enet_peer_send(tool_, 0, packet) != 0) {
+        enet_packet_destroy(packet);
+        return qevAudioError_Unknown;
+    }
+    told_[message] = metrics_[message];
+    return qevAudioSuccess;
+}
+
+void AudioProfiler::BeginScopeTrace() {
+    if (enabled_) scopeStart_ = qeva::Time::getCurrent();
+}
+
+void AudioProfiler::EndScopeTrace() {
+    if (!scopeStart_) return;
+    const qeva::Time now = qeva::Time::getCurrent();
+    busyNanoseconds_ += (now - *scopeStart_).nanoseconds;
+    scopeStart_.reset();
+
+    const int64_t window = (now - windowStart_).nanoseconds;
+    if (window < kWindowNanoseconds) return;
+    metrics_[CPULoad] = 100.0f * float(busyNanoseconds_) / float(window);
+    windowStart_ = now;
+    busyNanoseconds_ = 0;
+}
