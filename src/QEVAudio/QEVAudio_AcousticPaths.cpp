@@ -64,7 +64,7 @@ float directivityTowards(const Wall& wall, Vector source, const ReflectionConfig
 AcousticPaths findImages(Vector source, const ReflectionConfig& config, Vector centre) {
     AcousticPaths paths;
     AcousticPathDescription* path = paths.data();
-    const auto walls = wallsOf(config.context.room, centre);
+    const auto walls = wallsOf(config.context.activeRoom(), centre);
     for (const Wall& first : walls) {
         const Vector image = first.imageSource(source);
         float gain = first.reflect(source, config.gain);
@@ -101,8 +101,9 @@ void keepLoudest(size_t count, AcousticPaths& paths) {
 
 AcousticPaths findReflections(Vector source, const ReflectionConfig& config) {
     const HRTFContext& context = config.context;
-    const Vector centre = context.room.centreFrom(context.listener.position());
-    if (!isListenerInsideRoom(centre, context.room.size())) return {};
+    const Room& room = config.context.activeRoom();
+    const Vector centre = room.centreFrom(context.listener.position());
+    if (!isListenerInsideRoom(centre, room.size())) return {};
 
     AcousticPaths paths = findImages(source, config, centre);
 

@@ -20,6 +20,10 @@ struct HRTFContext {
     HRTFManager dataSets; ///< Needs init with the sample rate.
 
     Room room;
+    Room* dynamicRoom = nullptr; ///< Takes the place of the room above while it is set.
+    Room& activeRoom() { return dynamicRoom ? *dynamicRoom : room; }
+    float sharedReverbWetLevel = 1.0f;
+
     int reflectionLimit = 24;     ///< Reflections of one voice; the loudest stay.
     bool reflectionJitter = true; ///< Delays reflections by up to 1 % more, as uneven walls do.
 
