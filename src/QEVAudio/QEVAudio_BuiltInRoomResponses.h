@@ -30,6 +30,8 @@ struct alignas(64) IRheader {
     /// What turns a product of a block's spectrum and one of these back into sound, unscaled
     /// transforms provided.
     float gain() const { return 3.6f / scale * std::pow(float(kSpectrumSize), -1.5f); }
+
+    const uint16_t* spectra() const { return reinterpret_cast<const uint16_t*>(this + 1); }
 };
 
 } // namespace OladConv
