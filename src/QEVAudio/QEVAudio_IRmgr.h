@@ -7,8 +7,8 @@
 
 namespace QevHQ::OladConv {
 
-/// Decides which responses a convolver plays, and how loud their partitions are. Changes are gradual:
-/// the new response fades in while the old one fades out.
+/// Decides which responses a convolver plays, and how loud their partitions are. Changes are
+/// gradual: the new response fades in while the old one fades out.
 ///
 /// Only one change runs at a time. Of the requests that arrive meanwhile the last one waits.
 class IRmgr {
@@ -32,14 +32,14 @@ public:
     /// Null unless another response fades in.
     const IRheader* next() const { return next_.request.ir; }
 
-    /// Partitions that sound, in either response.
+    /// Partitions that sound in either response.
     int end() const;
 
     struct Gains {
         float current;
         float next;
     };
-    /// Of one partition in the present block.
+    /// How loud both play one of these partitions in the present block.
     Gains partitionGains(int partition) const;
 
     /// Moves a change on by a block. Returns true when this one has ended in silence.
@@ -61,6 +61,7 @@ private:
         std::array<float, kMaxPartitions> gains = {};
     };
 
+    bool changing() const { return step_ > 0.0f; }
     void start(const Request& request);
     Slot prepare(const Request& request) const;
 
@@ -68,9 +69,8 @@ private:
     Slot current_, next_;
     std::optional<Request> pending_;
 
-    bool changing_ = false;
     float position_ = 0.0f; ///< From the current to the next response, 0 to 1.
-    float step_ = 0.0f;
+    float step_ = 0.0f;     ///< Of the position in each block; 0 while nothing changes.
 };
 
 } // namespace QevHQ::OladConv

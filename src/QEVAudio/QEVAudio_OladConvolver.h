@@ -7,8 +7,8 @@
 
 namespace QevHQ {
 
-/// Convolves one signal with long responses of up to four channels (partitioned overlap-add). The
-/// work comes in one burst for each 2048 samples; that is also the delay of the output.
+/// Convolves one signal with long responses of four channels (partitioned overlap-add). The work
+/// comes in one burst for each 2048 samples; that is also the delay of the output.
 ///
 /// Responses have half the host's rate. Half of the input's spectrum is the spectrum at half the
 /// rate, so the conversions come free with the transforms. Input blocks below −45 dB count as
@@ -24,8 +24,8 @@ public:
     void setIR(const OladConv::IRheader* ir, float fadeStart, float fadeLength,
                float transitionTime);
 
-    /// Writes any number of frames. Channels that the response lacks are silent. Returns false when
-    /// all are. Allocates nothing.
+    /// Writes any number of frames of each channel. Returns false when all of them are silence.
+    /// Allocates nothing.
     bool process(const float* input, const std::array<float*, kChannels>& outputs, int frames);
 
     /// Forgets the response and all sound.
@@ -40,28 +40,33 @@ private:
     static constexpr int kHostSpectrum = 2 * kHostBlock;
 
     bool checkIR(const OladConv::IRheader& ir) const;
+
     void convolveBlock();
-    bool spectralAnalysis();
+    void spectralAnalysis();
     bool spectralConvolution();
-    void spectralSynthesis(bool sounds);
+    void spectralSynthesis();
 
-    const int sampleRate_; ///< Half the host's.
+    float* spectrumInHistory(int slot) { return &history_[slot * OladConv::kSpectrumSize]; }
+
+    int sampleRate_; ///< Half the host's.
     OladConv::IRmgr responses_;
-    Fft hostFft_, fft_;
+    Fft hostFft_{Fft::Real, kHostSpectrum};
+    Fft fft_{Fft::Real, OladConv::kSpectrumSize};
 
-    Samples input_; ///< The block that is filling, and zeros.
+    Samples input_; ///< The block that is filling, and as many zeros.
     int filled_ = 0;
 
-    /// The spectra of the last input blocks, a ring.
+    /// The spectra of the latest blocks, a ring.
     Samples history_;
     std::array<bool, OladConv::IRmgr::kMaxPartitions> audible_ = {};
     int newest_ = 0;
 
-    std::array<Samples, kChannels> sums_; ///< Spectra of the block that comes out.
-    /// The block that is being read, and what rings on into the next one.
-    std::array<Samples, kChannels> outputs_;
-    int blocksToRing_ = 0; ///< Of the two.
+    Samples products_; ///< What comes out of the latest blocks: the spectrum of each channel.
     Samples work_;
+
+    /// Of each channel, the block that is being read, and what goes on into the next.
+    std::array<Samples, kChannels> outputs_;
+    int blocksToRead_ = 0; ///< How many of the two aren't silent.
 };
 
 } // namespace QevHQ
