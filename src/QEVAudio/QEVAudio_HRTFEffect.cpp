@@ -94,7 +94,8 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
     if (settings.directivity) {
         context_.directivity.calculateDirectivityFactor(offAxisAngle, directivity.data());
     }
-    const Room::Bands levels = context_.activeRoom().calculateSourcePressureLevel(distance_, directivity);
+    const Room::Bands levels =
+        context_.activeRoom().calculateSourcePressureLevel(distance_, directivity);
     roomSourceLevel_ = std::accumulate(levels.begin(), levels.end(), 0.0f) / Room::kBands;
 
     refreshEars(settings.gain * (settings.attenuated ? attenuation : 1.0f), offAxisAngle);

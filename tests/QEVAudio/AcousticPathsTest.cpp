@@ -70,6 +70,11 @@ TEST_F(AcousticPathsTest, NeedAListenerInTheRoomAndASourceBeforeTheWall) {
     EXPECT_EQ(countOf(findReflections({1, 0, 2}, config), kOneWall), 6);
     context.listener.setOrientation({0, 0, -0.6f}, {0, 0, 1}, {0, 1, 0});
     EXPECT_EQ(countOf(findReflections({1, 0, 2}, config), 0.0f), 24);
+
+    Room dynamicRoom = context.room;
+    dynamicRoom.hasPosition = false;
+    context.dynamicRoom = &dynamicRoom;
+    EXPECT_EQ(countOf(findReflections({1, 0, 2}, config), kOneWall), 6);
 }
 
 TEST_F(AcousticPathsTest, LeaveOutPlacesThatAreNone) {
