@@ -17,7 +17,7 @@ float ambiXGain(QevHQ_AmbisonicFormat format, int channel);
 /// What each channel of a field contributes to a virtual microphone in a direction, a unit vector
 /// with x to the right, y up and z to the back. A zero vector stands for all directions alike.
 ///
-/// For ambiX, these are also the gains that place a sound there. FuMa halves that of W.
+/// The same gains place a sound there, but for FuMa's W, which then takes half of its own.
 void calculateAmbisonicGains(QEV::Vector3<float> direction, QevHQ_AmbisonicFormat format, int order,
                              float* gains);
 

@@ -44,6 +44,9 @@ public:
     void getHRTFInternal(QEV::Vector3<float> position, const HRTFConfig& config,
                          HRTFResult& result);
 
+    /// The set with its responses at the host's rate.
+    const HRTFDataSet& hostRateSet() const { return hostRateSet_.set(); }
+
 private:
     void renderNear(const DistanceAndAngles& source, float closeness, float headRadius,
                     HRTFResult& result);

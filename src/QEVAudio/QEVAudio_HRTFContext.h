@@ -8,6 +8,9 @@
 
 namespace QevHQ {
 
+/// The gain of a sound at full level, so that many sound at once.
+inline constexpr float kHeadroom = 0.4f;
+
 /// What all voices have in common. Voices read it when they refresh.
 struct HRTFContext {
     HRTFContext() { directivity.initialize(); }

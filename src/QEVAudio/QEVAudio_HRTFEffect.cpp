@@ -13,9 +13,6 @@ namespace QevHQ {
 
 namespace {
 
-/// The gain of a source at full level, so that many sound at once.
-constexpr float kHeadroom = 0.4f;
-
 constexpr float kLargestDistanceFactor = 1000.0f;
 
 bool sameResponses(const HRTFResult& a, const HRTFResult& b) {

@@ -31,6 +31,7 @@ int HRTFManager::setDataSetIndex(int index) {
     if (index < 0 || index >= int(sets_.size())) return kInvalidParameter;
     current_ = index;
     hrtf_ = HRTF(dataSet(), hostRate_);
+    ++revision_;
     return kSuccess;
 }
 

@@ -31,10 +31,15 @@ public:
 
     /// Finds the responses of the set in use.
     HRTF& hrtf() { return hrtf_; }
+    const HRTF& hrtf() const { return hrtf_; }
+
+    /// Another number, never 0, each time that a set is put into use.
+    unsigned revision() const { return revision_; }
 
 private:
     std::vector<HRTFDataSet> sets_{builtInHRTFDataSet(48000)};
     int current_ = 0;
+    unsigned revision_ = 1;
     int hostRate_ = 0; // 0 until init
     HRTF hrtf_{builtInHRTFDataSet(48000), 48000};
 };

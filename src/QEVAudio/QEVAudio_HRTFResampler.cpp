@@ -6,12 +6,9 @@
 
 #include "QEVAudio/QEVAudio_BuiltInHRTFs.h"
 #include "QEVAudio/QEVAudio_Dsp.h"
-#include "QEVAudio/QEVAudio_HRTFDataSet.h"
 
 namespace QevHQ {
 namespace {
-
-constexpr int kLength = kHrtfLengthDefault;
 
 /// The low-pass between two of its taps.
 double lowPass(double tap) {
@@ -23,8 +20,8 @@ double lowPass(double tap) {
 
 } // namespace
 
-HRTFResampler::HRTFResampler(int fromRate, int toRate)
-    : filterGain_(float(fromRate) / float(toRate)) {
+HRTFResampler::HRTFResampler(int fromRate, int toRate, int length)
+    : length_(length), filterGain_(float(fromRate) / float(toRate)) {
     if (fromRate == toRate) return;
     // The low-pass ends at half the rate of 44100 Hz, for input at 48000 Hz. Stretched, it ends at
     // half the lower rate for every pair.
@@ -37,29 +34,29 @@ HRTFResampler::HRTFResampler(int fromRate, int toRate)
     // Without that part, the louder ear would lose its lows.
     const int lead = toRate > fromRate ? 3 * toRate / fromRate : 0;
 
-    traces_.resize(kLength * kLength);
-    const int outputs = std::min(kLength, int(kLength / inputsPerOutput));
-    for (int in = 0; in < kLength; ++in) {
+    traces_.resize(length * length);
+    const int outputs = std::min(length, int(length / inputsPerOutput));
+    for (int in = 0; in < length; ++in) {
         for (int out = 0; out < outputs; ++out) {
             const double distance = (out - lead) * inputsPerOutput - in;
-            traces_[in * kLength + out] = float(height * lowPass(delay + distance * tapsPerInput));
+            traces_[in * length + out] = float(height * lowPass(delay + distance * tapsPerInput));
         }
     }
 }
 
 void HRTFResampler::resampleInPlace(float* hrir) const {
     if (traces_.empty()) return;
-    float in[kLength];
-    std::copy_n(hrir, kLength, in);
-    std::fill_n(hrir, kLength, 0.0f);
-    for (int i = 0; i < kLength; ++i) {
-        Dsp::mixMono(&traces_[i * kLength], hrir, kLength, in[i]);
+    float in[kShHrtfLengthDefault];
+    std::copy_n(hrir, length_, in);
+    std::fill_n(hrir, length_, 0.0f);
+    for (int i = 0; i < length_; ++i) {
+        Dsp::mixMono(&traces_[i * length_], hrir, length_, in[i]);
     }
 }
 
 void HRTFResampler::resampleFilter(float* hrir) const {
     resampleInPlace(hrir);
-    Dsp::ampMono(hrir, hrir, kLength, filterGain_);
+    Dsp::ampMono(hrir, hrir, length_, filterGain_);
 }
 
 } // namespace QevHQ

@@ -7,8 +7,8 @@
 
 namespace QevHQ {
 
-/// A data set whose `hrirs` and `delays` are at the host's rate. They are converted when it is
-/// made, so that no voice has to. Everything else is the set's own.
+/// A data set whose `hrirs`, `delays` and `shHrirs` are at the host's rate. They are converted when
+/// it is made, so that no voice has to. Everything else is the set's own.
 class HostRateHRTFDataSet {
 public:
     /// The resampler converts from the set's rate to the host's: some 200 directions in a
@@ -21,8 +21,9 @@ public:
 
 private:
     HRTFDataSet set_;
-    std::vector<float> hrirs_; // empty for equal rates, like the delays
+    std::vector<float> hrirs_; // empty for equal rates, like the others
     std::vector<int32_t> delays_;
+    std::vector<float> shHrirs_;
 };
 
 } // namespace QevHQ

@@ -167,7 +167,11 @@ INSTANTIATE(5)
 
 SHRotation::SHRotation(size_t order, const MatrixN<float, 3, 3>& matrix) : order_(order) {
     blocks_.resize(shRotationOffset(order + 1));
-    fillBlocks(order, matrix, blocks_.data());
+    setMatrix(matrix);
+}
+
+void SHRotation::setMatrix(const MatrixN<float, 3, 3>& matrix) {
+    fillBlocks(order_, matrix, blocks_.data());
 }
 
 void SHRotation::apply(const float* in, float* out, size_t n, size_t stride) const {

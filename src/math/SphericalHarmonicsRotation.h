@@ -51,6 +51,9 @@ public:
 
     SHRotation(size_t order, const MatrixN<float, 3, 3>& matrix);
 
+    /// Allocates nothing.
+    void setMatrix(const MatrixN<float, 3, 3>& matrix);
+
     /// As SHRotationOrder::apply.
     void apply(const float* in, float* out, size_t n, size_t stride) const;
 
