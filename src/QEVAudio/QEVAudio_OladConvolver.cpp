@@ -1,6 +1,7 @@
 #include "QEVAudio/QEVAudio_OladConvolver.h"
 
 #include "QEVAudio/QEVAudio_Dsp.h"
+#include "QEVAudio/QEVAudio_HalfFloats.h"
 #include "platform/Log.h"
 
 #include <emmintrin.h>
@@ -15,30 +16,15 @@ namespace {
 
 constexpr float kSilence = 0.0056234132f; // −45 dB
 
-/// A half's bits, moved to where a float has them, are a number 2¹¹² times too small.
-constexpr float kHalfsTooSmallBy = 0x1p112f;
-
-struct EightFloats {
-    __m128 first, last;
-};
-
-EightFloats unpackHalfs(const uint16_t* halfs) {
-    const __m128i bits = _mm_load_si128(reinterpret_cast<const __m128i*>(halfs));
-    const __m128i lower = _mm_slli_epi16(bits, 13);
-    const __m128i upper = _mm_and_si128(_mm_srai_epi16(bits, 3), _mm_set1_epi16(short(0x8FFF)));
-    return {_mm_castsi128_ps(_mm_unpacklo_epi16(lower, upper)),
-            _mm_castsi128_ps(_mm_unpackhi_epi16(lower, upper))};
-}
-
 /// sums += gain × input × response, for all channels of one partition. The transform's own order
 /// takes turns between four real and four imaginary parts.
 void multiplyAdd(const float* input, const uint16_t* response, float gain, float* sums) {
-    const __m128 gains = _mm_set1_ps(gain * kHalfsTooSmallBy);
+    const __m128 gains = _mm_set1_ps(gain * Dsp::kUnpackedHalfsGain);
     for (int i = 0; i < kSpectrumSize; i += 8) {
         const __m128 re = _mm_mul_ps(gains, _mm_load_ps(input + i));
         const __m128 im = _mm_mul_ps(gains, _mm_load_ps(input + i + 4));
         for (int channel = 0; channel < OladConvolver::kChannels; ++channel) {
-            const auto [a, b] = unpackHalfs(response + channel * kSpectrumSize + i);
+            const auto [a, b] = Dsp::unpackHalfs(response + channel * kSpectrumSize + i);
             float* const sum = sums + channel * kSpectrumSize + i;
             const __m128 real = _mm_sub_ps(_mm_mul_ps(re, a), _mm_mul_ps(im, b));
             const __m128 imaginary = _mm_add_ps(_mm_mul_ps(re, b), _mm_mul_ps(im, a));

@@ -26,8 +26,8 @@ public:
     /// Allocates nothing.
     void process(const float* input, float* left, float* right, int frames);
 
-    /// How long the present response rings, in samples at 24 kHz; 0 when there is none. The sound
-    /// comes out up to 2048 samples of the host later.
+    /// How long the present response rings, in samples at 24 kHz; 0 when there is none. After its
+    /// last input the reverberation goes on for 2 × irLength() + 2048 samples of the host.
     int irLength() const { return convolver_.irLength(); }
 
 private:
