@@ -40,6 +40,14 @@ void Fft::inverseOrdered(const float* spectrum, float* signal) {
     pffft_transform_ordered(plan_.get(), spectrum, signal, work_.data(), PFFFT_BACKWARD);
 }
 
+void Fft::order(const float* spectrum, float* ordered) const {
+    pffft_zreorder(plan_.get(), spectrum, ordered, PFFFT_FORWARD);
+}
+
+void Fft::unorder(const float* ordered, float* spectrum) const {
+    pffft_zreorder(plan_.get(), ordered, spectrum, PFFFT_BACKWARD);
+}
+
 void Fft::Destroy::operator()(PFFFT_Setup* plan) const { pffft_destroy_setup(plan); }
 
 } // namespace QevHQ

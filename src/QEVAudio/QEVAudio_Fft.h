@@ -41,6 +41,10 @@ public:
     void forwardOrdered(const float* signal, float* spectrum);
     void inverseOrdered(const float* spectrum, float* signal);
 
+    /// From one order to the other. These need two arrays.
+    void order(const float* spectrum, float* ordered) const;
+    void unorder(const float* ordered, float* spectrum) const;
+
 private:
     struct Destroy {
         void operator()(PFFFT_Setup* plan) const;

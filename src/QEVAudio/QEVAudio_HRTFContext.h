@@ -28,6 +28,8 @@ struct HRTFContext {
     bool hasDynamicRoom = false; ///< Sounds are in the analyser's room instead of `room`.
     Room& activeRoom() { return hasDynamicRoom ? roomAnalyzer.room : room; }
 
+    float sharedReverbWetLevel = 1.0f; ///< Of the late reverberation.
+
     int reflectionLimit = 24;     ///< Reflections of one voice; the loudest stay.
     bool reflectionJitter = true; ///< Delays reflections by up to 1 % more, as uneven walls do.
 

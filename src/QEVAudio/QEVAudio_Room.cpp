@@ -5,6 +5,7 @@
 #include <limits>
 #include <numbers>
 #include <numeric>
+#include <tuple>
 
 namespace QevHQ {
 
@@ -28,6 +29,14 @@ float directPower(float distance, float directivity) {
 float reverberantPower(float absorption) { return 4.0f / absorption; }
 
 } // namespace
+
+bool Room::operator==(const Room& other) const {
+    const auto description = [](const Room& room) {
+        return std::tie(room.width, room.height, room.depth, room.reflectance, room.bandReflectance,
+                        room.clutter, room.hasPosition, room.position);
+    };
+    return description(*this) == description(other);
+}
 
 float Room::meanReflectance(int wall) const {
     const Bands& bands = bandReflectance[wall];

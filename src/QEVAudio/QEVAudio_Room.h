@@ -39,6 +39,9 @@ public:
     /// Set this with every change above.
     bool dirty = true;
 
+    /// Whether both are described alike.
+    bool operator==(const Room& other) const;
+
     /// Open air may come as the largest number there is. Rooms end at 1000 km, so that areas and
     /// volumes stay finite.
     QEV::Vector3<float> size() const {
