@@ -42,15 +42,22 @@ void AmbisonicAcousticPathRingBuffer::drain(float* channels, int frames) {
     const int due = std::min(frames, pending_);
     for (int done = 0; done < due;) {
         const int count = std::min(due - done, length() - position_);
-        float* const ready = &frames_[kChannels * position_];
         float* const output = channels + done;
-        Dsp::mixDeinterleave4xf32(ready, output, output + frames, output + 2 * frames,
-                                  output + 3 * frames, count);
-        std::fill_n(ready, kChannels * count, 0.0f);
-        position_ = (position_ + count) % length();
+        Dsp::mixDeinterleave4xf32(&frames_[kChannels * position_], output, output + frames,
+                                  output + 2 * frames, output + 3 * frames, count);
+        drop(count);
         done += count;
     }
-    pending_ -= due;
+}
+
+void AmbisonicAcousticPathRingBuffer::drop(int frames) {
+    for (int left = std::min(frames, pending_); left > 0;) {
+        const int count = std::min(left, length() - position_);
+        std::fill_n(&frames_[kChannels * position_], kChannels * count, 0.0f);
+        position_ = (position_ + count) % length();
+        pending_ -= count;
+        left -= count;
+    }
 }
 
 void AmbisonicAcousticPathRingBuffer::clear() {

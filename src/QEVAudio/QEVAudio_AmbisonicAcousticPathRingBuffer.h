@@ -31,6 +31,8 @@ public:
     /// Moves on by `frames`, or by less when less is pending. Adds them to four channels of
     /// `frames` samples that follow each other.
     void drain(float* channels, int frames);
+    /// The same, but nobody hears it.
+    void drop(int frames);
 
     void clear();
 

@@ -3,7 +3,9 @@
 #include <emmintrin.h>
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <cstdint>
 
 // Tells the compiler that no iteration reads what an earlier one wrote. Without it, the loops would
 // fall back to one sample at a time when they work in place.
@@ -63,6 +65,13 @@ void blendMono(const float* a, const float* b, float* out, int n, float gainA, f
 
 void crossFadeMono(const float* from, const float* to, float* out, int n, float way, float step) {
     FOR_EACH_SAMPLE out[i] = from[i] + (way + float(i) * step) * (to[i] - from[i]);
+}
+
+bool isFinite(const float* in, int n) {
+    constexpr uint32_t exponent = 0x7f800000; // all ones in what isn't a number
+    uint32_t found = 0;
+    FOR_EACH_SAMPLE found |= (std::bit_cast<uint32_t>(in[i]) & exponent) == exponent;
+    return !found;
 }
 
 float getPeakLevelMono(const float* in, int n) {

@@ -29,6 +29,9 @@ void blendMono(const float* a, const float* b, float* out, int n, float gainA, f
 /// out = (1 − way) × from + way × to, where the way is a ramp.
 void crossFadeMono(const float* from, const float* to, float* out, int n, float way, float step);
 
+/// Whether there is neither NaN nor infinity.
+bool isFinite(const float* in, int n);
+
 /// The largest absolute value, 0 for no samples.
 float getPeakLevelMono(const float* in, int n);
 
