@@ -13,6 +13,7 @@
  *   Sources              qevAudio_Source*
  *   Listeners            qevAudio_Listener*
  *   Objects              qevAudio_Object*      geometry with its place in a scene
+ *   Materials            qevAudio_Material*    what surfaces do to sound
  */
 #ifndef QEV_AUDIO_H
 #define QEV_AUDIO_H
@@ -156,8 +157,7 @@ enum {
 /* Write one block of a sound as each ear hears it. Without input the sound rings out; call on until
  * the status says that it is silent. `status` may be null.
  *
- * A failure of the propagation engine is returned although the block was rendered. The interleaved
- * form writes silence when it fails. */
+ * A failure of the propagation engine is returned although the block was rendered. */
 QEV_AUDIO_API qevAudioResult qevAudio_SpatializeMonoSourceLR(qevAudioContext_* context,
                                                              int32_t sound, uint32_t* status,
                                                              float* left, float* right,
@@ -220,8 +220,13 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceFlags(qevAudioContext_* cont
 QEV_AUDIO_API qevAudioResult qevAudio_SetSourceDirectivityEnabled(qevAudioContext_* context,
                                                                   int32_t sound, int32_t enabled);
 
-/* In mode 2 the sound fades with distance. In others the application has already faded the input.
- * `scale` is a gain, at most 10; at first 1. */
+enum {
+    qevAudioSoundAttenuation_None = 0, /* the application has already faded the input */
+    qevAudioSoundAttenuation_Distance = 2
+};
+
+/* How the sound fades with distance. Other modes are as None. `scale` is a gain, at most 10; at
+ * first 1. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceAttenuationMode(qevAudioContext_* context,
                                                                     int32_t sound, uint32_t mode,
                                                                     float scale);
@@ -562,6 +567,12 @@ QEV_AUDIO_API qevAudioResult qevAudio_ResetPerformanceCounter(qevAudioContext_* 
 QEV_AUDIO_API qevAudioResult qevAudio_SetProfilerEnabled(qevAudioContext_* context,
                                                          int32_t enabled);
 QEV_AUDIO_API qevAudioResult qevAudio_SetProfilerPort(qevAudioContext_* context, int32_t port);
+/* What the application tells the tool: how many sounds and how many streams it plays. Returns
+ * qevAudioError_Unknown while a changed number waits for a tool. */
+QEV_AUDIO_API qevAudioResult qevAudioProfilerSetNumSpatializedSounds(qevAudioContext_* context,
+                                                                     int32_t count);
+QEV_AUDIO_API qevAudioResult qevAudioProfilerSetNumAmbisonicSounds(qevAudioContext_* context,
+                                                                   int32_t count);
 
 /* The propagation engine of the context */
 
@@ -1275,6 +1286,22 @@ QEV_AUDIO_API qevAudioResult qevAudio_ObjectGetFlags(qevAudioObject object, uint
 
 QEV_AUDIO_API qevAudioResult qevAudio_ObjectSetUserData(qevAudioObject object, void* userData);
 QEV_AUDIO_API qevAudioResult qevAudio_ObjectGetUserData(qevAudioObject object, void** userData);
+
+/* ------------------------------------------------------------------------------------------------
+ * Materials
+ */
+
+enum {
+    /* Parts of the energy that meets a surface, 0 to 1. */
+    qevAudioMaterialProperty_Absorption = 0,
+    qevAudioMaterialProperty_Transmission = 1,
+    qevAudioMaterialProperty_Scattering = 2 /* the diffuse part of what is reflected */
+};
+
+/* The value at a frequency in Hz. */
+QEV_AUDIO_API qevAudioResult qevAudio_MaterialGetFrequency(qevAudioMaterial material,
+                                                           uint32_t property, float frequency,
+                                                           float* value);
 
 #ifdef __cplusplus
 }
