@@ -1,0 +1,42 @@
+#include "api/sounds/NetworkReverberation.h"
+
+#include <algorithm>
+
+using QevHQ::Room;
+
+NetworkReverberation::NetworkReverberation(int sampleRate, int blockLength)
+    : sampleRate_(float(sampleRate)), bandSamples_(blockLength) {
+    crossover_.setBands(network_.bands, sampleRate_);
+    // The first update allocates; the audio thread makes the others.
+    const Bands omnidirectional[Room::ReverbParameters().directions.size()] = {1.0f};
+    update(1.0f, 0.0f, omnidirectional);
+}
+
+void NetworkReverberation::reset() {
+    network_.reverb.reset();
+    crossoverState_ = {};
+}
+
+void NetworkReverberation::process(const float* input, const Room::ReverbParameters& room,
+                                   float wetLevel, qeva::AudioBuffer& field) {
+    const auto bands = [](const Room::Bands& values) {
+        Bands vector;
+        std::copy(values.begin(), values.end(), &vector[0]);
+        return vector;
+    };
+    Bands directions[room.directions.size()];
+    std::transform(room.directions.begin(), room.directions.end(), directions, bands);
+    update(bands(room.rt60), bands(room.level) * wetLevel, directions);
+
+    const float longest = *std::max_element(room.rt60.begin(), room.rt60.end());
+    tailSamples_ = int(sampleRate_ * longest);
+
+    crossover_.split(input, field.frames(), crossoverState_, bandSamples_.data());
+    network_.reverb.process(bandSamples_.data(), field, 0, field.frames());
+}
+
+void NetworkReverberation::update(const Bands& rt60, const Bands& level, const Bands* directions) {
+    constexpr float transitionSeconds = 0.02f;
+    network_.reverb.updateParameters(rt60, level, directions, network_.transform, sampleRate_,
+                                     transitionSeconds);
+}

@@ -1,0 +1,37 @@
+#pragma once
+
+#include "QEVAudio/QEVAudio_Room.h"
+#include "dsp/MultibandCrossover.h"
+#include "render/GenericReverb.h"
+
+#include <vector>
+
+/// The late reverberation of a box room by a feedback network: each band rings for its own time,
+/// and comes from where the room is.
+class NetworkReverberation {
+public:
+    NetworkReverberation(int sampleRate, int blockLength);
+
+    /// Forgets all sound.
+    void reset();
+
+    /// Adds what the room answers to a block to a first-order field (W Y Z X). Allocates nothing.
+    void process(const float* input, const QevHQ::Room::ReverbParameters& room, float wetLevel,
+                 qeva::AudioBuffer& field);
+
+    /// Samples for which the room rang at the last block.
+    int tailSamples() const { return tailSamples_; }
+
+private:
+    using Crossover = qeva::MultibandCrossover<float, 4, 4>;
+    using Bands = Crossover::BandVector;
+
+    void update(const Bands& rt60, const Bands& level, const Bands* directions);
+
+    const float sampleRate_;
+    int tailSamples_ = 0;
+    qeva::GenericReverb network_;
+    Crossover crossover_;
+    Crossover::State crossoverState_;
+    std::vector<Bands> bandSamples_;
+};

@@ -1,0 +1,50 @@
+#pragma once
+
+#include "QEVAudio/QEVAudio_AmbisonicStream.h"
+#include "QEVAudio/QEVAudio_Reverb.h"
+#include "api/sounds/NetworkReverberation.h"
+#include "api/sounds/Sound.h"
+
+#include <memory>
+
+/// What a context renders with: everything that depends on its rate, the length of its blocks and
+/// the number of its sounds.
+struct Playback {
+    /// The shared state knows its rate and block length by now, and lives longer.
+    Playback(QevHQ::HRTFContext& shared, int soundCount);
+
+    std::vector<std::unique_ptr<Sound>> sounds;
+
+    // Blocks
+    const QevHQ::Samples silence;
+    QevHQ::Samples left, right;
+
+    /// One block of all sounds. It ends when the room's answer is mixed in, or when a sound comes
+    /// again before that.
+    struct Frame {
+        uint32_t number = 0;
+        std::vector<bool> rendered; ///< By sound.
+        QevHQ::Samples reverbSend;  ///< What the late reverberation hears.
+        bool heardByRoom = false;   ///< Some sound reaches the room.
+
+        void startNext();
+    } frame;
+
+    /// Seconds between refreshes of a voice. They are spread over blocks.
+    float updatePeriod = 0.02f;
+    bool isDue(int sound) const;
+
+    // The room's answer
+
+    QevHQ::AmbisonicAcousticPathRingBuffer reflections;
+    QevHQ::Reverb reverb;
+    NetworkReverberation network; ///< Takes its place where the application wants it.
+    int reverbTail = 0;           ///< Samples for which the late reverberation rings without input.
+
+    qeva::AudioBuffer field; ///< A block of all that arrives as a sound field (W Y Z X),
+    QevHQ::AmbisonicStream fieldToEars;
+    bool fieldRinging = false; ///< and that still rings in the filters of the ears.
+
+private:
+    const QevHQ::HRTFContext& shared_;
+};

@@ -1,0 +1,48 @@
+#include "api/sounds/SceneRays.h"
+
+#include "QEVAudio/QEVAudio_Vector.h"
+#include "dsp/FrequencyBands.h"
+
+#include <cfloat>
+
+namespace {
+
+using Vector = QEV::Vector3<float>;
+
+qevAudioVector3f_ fromVector(Vector v) { return {v.x, v.y, v.z}; }
+
+/// False when a band's absorption makes no sense.
+bool getReflectances(qevAudioMaterial material, float* reflectances) {
+    static const qeva::FrequencyBands bands(4, 40, 15000);
+    for (const auto& band : bands) {
+        float absorption = 1.0f;
+        qevAudio_MaterialGetFrequency(material, qevAudioMaterialProperty_Absorption, band.centre,
+                                      &absorption);
+        if (!(absorption >= 0.0f && absorption <= 1.0f)) return false;
+        *reflectances++ = 1.0f - absorption;
+    }
+    return true;
+}
+
+} // namespace
+
+void castRayIntoScene(qevAudioVector3f_ origin, qevAudioVector3f_ direction,
+                      qevAudioVector3f_* hitPoint, qevAudioVector3f_* hitNormal,
+                      float* bandReflectances, void* userData) {
+    const auto scene = static_cast<qevAudioScene>(userData);
+    const Vector start{origin.x, origin.y, origin.z}, way{direction.x, direction.y, direction.z};
+    qevAudioRay ray{};
+    for (int axis = 0; axis < 3; ++axis) {
+        ray.origin[axis] = start[axis];
+        ray.direction[axis] = way[axis];
+    }
+    ray.tMax = FLT_MAX;
+    ray.primitiveIndex = QEV_AUDIO_NO_PRIMITIVE;
+    if (!qevAudio_SceneTraceRayFirstHit(scene, &ray)) return;
+    const auto material = qevAudio_SceneGetRayInternalMaterial(scene, &ray);
+    if (!getReflectances(material, bandReflectances)) return;
+
+    const Vector normal = Vector{ray.normal[0], ray.normal[1], ray.normal[2]}.normalised();
+    *hitPoint = fromVector(start + way * ray.tMax);
+    *hitNormal = fromVector(dot(way, normal) > 0 ? normal * -1.0f : normal);
+}

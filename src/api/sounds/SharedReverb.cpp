@@ -1,0 +1,195 @@
+#include "QEVAudio/QEVAudio_Dsp.h"
+#include "api/sounds/SoundCall.h"
+
+#include <algorithm>
+#include <cmath>
+
+// What the room answers to the sounds of a frame: late reverberation and a sound field, in which
+// early reflections, traced sound and the application's own field arrive.
+
+namespace {
+
+/// A block of the application's, to which the answer is added.
+struct Output {
+    float* left;
+    float* right; ///< Null when both ears take turns in `left`.
+
+    void add(const float* forLeft, const float* forRight, int frames) const {
+        if (right) {
+            QevHQ::Dsp::accumulateSignals(forLeft, left, frames);
+            QevHQ::Dsp::accumulateSignals(forRight, right, frames);
+        } else {
+            QevHQ::Dsp::mixInterleave2xf32(forLeft, forRight, left, frames);
+        }
+    }
+};
+
+class RoomAnswer {
+public:
+    RoomAnswer(qevAudioContext_& context, const float* ambisonic)
+        : context_(context), playback_(*context.playback), ambisonic_(ambisonic) {}
+
+    /// Returns the bits of the status.
+    uint32_t mixInto(Output output);
+
+private:
+    bool enabled(int feature) const { return context_.enabled[feature]; }
+    bool hasInput() const {
+        return playback_.frame.heardByRoom || ambisonic_ || playback_.reflections.pending() > 0 ||
+               playback_.reverbTail > 0 || tracing_;
+    }
+
+    void readTracedField();
+    void addLateReverberation(Output output);
+    void gatherField();
+    void playField(Output output);
+    bool countDownTail();
+
+    qevAudioContext_& context_;
+    Playback& playback_;
+    const float* const ambisonic_;
+    const int frames_ = context_.shared.blockLength;
+    const bool tracing_ = context_.isTracing();
+    const bool late_ = enabled(qevAudioEnable_LateReverberation);
+    const bool network_ = late_ && enabled(qevAudioEnable_GenericReverberation);
+};
+
+uint32_t RoomAnswer::mixInto(Output output) {
+    const bool active = hasInput();
+    if (!active && !playback_.fieldRinging) return qevAudioStatus_Silent;
+    uint32_t status = active ? qevAudioStatus_Rendered : qevAudioStatus_Silent;
+
+    std::fill_n(playback_.field.channel(0), 4 * frames_, 0.0f);
+    if (tracing_) {
+        readTracedField();
+        playField(output);
+        playback_.fieldRinging = true;
+    } else {
+        if (late_) addLateReverberation(output);
+        const bool fieldArrives =
+            ambisonic_ || playback_.reflections.pending() > 0 || (network_ && active);
+        gatherField();
+        if (fieldArrives || playback_.fieldRinging) playField(output);
+        playback_.fieldRinging = fieldArrives;
+        if (!countDownTail()) status |= qevAudioStatus_Silent;
+    }
+    playback_.frame.startNext();
+    return status;
+}
+
+/// The propagation engine counts its axes differently, and scales its harmonics to equal power.
+void RoomAnswer::readTracedField() {
+    const auto channel = [&](int c) { return playback_.field.channel(c); };
+    float* const channels[] = {channel(0), channel(2), channel(3), channel(1)};
+    qevAudioBuffer buffer{4, uint64_t(frames_), nullptr, const_cast<float**>(channels)};
+    if (qevAudio_ListenerRead(context_.traced.listener, &buffer))
+        qevAudioInternal_Log("MixInSharedReverbAndAmbiInternal",
+                             "An error occured while processing propagation reverb");
+
+    constexpr float firstOrder = 0.57735026f; // 1 / sqrt(3)
+    const float gains[] = {1.0f, firstOrder, -firstOrder, -firstOrder};
+    for (int c = 0; c < 4; ++c)
+        QevHQ::Dsp::ampMono(channel(c), channel(c), frames_,
+                            context_.shared.sharedReverbWetLevel * gains[c]);
+}
+
+void RoomAnswer::addLateReverberation(Output output) {
+    QevHQ::HRTFContext& shared = context_.shared;
+    const float* const sent = playback_.frame.reverbSend.data();
+    if (playback_.frame.heardByRoom && playback_.reverbTail <= 0) {
+        // Blocks were skipped since it was last heard. What rang then is over.
+        playback_.reverb.reset();
+        playback_.network.reset();
+    }
+
+    if (network_) {
+        const auto room = shared.activeRoom().calculateReverbParameters(shared.listener.position());
+        playback_.network.process(sent, room, shared.sharedReverbWetLevel, playback_.field);
+    } else if (output.right) {
+        playback_.reverb.process(sent, output.left, output.right, frames_);
+    } else {
+        float *left = playback_.left.data(), *right = playback_.right.data();
+        std::fill_n(left, frames_, 0.0f);
+        std::fill_n(right, frames_, 0.0f);
+        playback_.reverb.process(sent, left, right, frames_);
+        output.add(left, right, frames_);
+    }
+}
+
+void RoomAnswer::gatherField() {
+    float* const field = playback_.field.channel(0);
+    playback_.reflections.drain(field, frames_);
+    if (ambisonic_) QevHQ::Dsp::accumulateSignals(ambisonic_, field, 4 * frames_);
+}
+
+void RoomAnswer::playField(Output output) {
+    float *left = playback_.left.data(), *right = playback_.right.data();
+    playback_.fieldToEars.processNoninterleaved(playback_.field.channel(0), 4, left, right,
+                                                frames_);
+    output.add(left, right, frames_);
+}
+
+/// False when the room has fallen silent.
+bool RoomAnswer::countDownTail() {
+    int& tail = playback_.reverbTail;
+    if (playback_.frame.heardByRoom) {
+        // The convolution runs at half the rate, and returns its first block after 2048 samples.
+        if (late_)
+            tail =
+                network_ ? playback_.network.tailSamples() : 2 * playback_.reverb.irLength() + 2048;
+        return true;
+    }
+    tail = std::max(tail - frames_, 0);
+    return tail > 0 || playback_.reflections.pending() > 0;
+}
+
+qevAudioResult mixIn(qevAudioContext_* context, const float* ambisonic, uint32_t* status,
+                     bool valid, Output output, const char* function) {
+    const ContextCall call(context, valid, function);
+    if (call.refusal()) return call.refusal();
+    const auto& enabled = context->enabled;
+    if (!enabled[qevAudioEnable_EarlyReflections] && !enabled[qevAudioEnable_LateReverberation] &&
+        !enabled[qevAudioEnable_GenericReverberation])
+        return qevAudioError_ReverbDisabled;
+
+    const CountedCall counted(*context, qevAudioPerformanceCounter_SharedReverb);
+    const uint32_t bits = RoomAnswer(*context, ambisonic).mixInto(output);
+    if (status) *status = bits;
+    return qevAudioSuccess;
+}
+
+} // namespace
+
+qevAudioResult qevAudio_MixInSharedReverbLR(qevAudioContext_* context, uint32_t* status,
+                                            float* left, float* right) {
+    return mixIn(context, nullptr, status, left && right, {left, right}, __func__);
+}
+
+qevAudioResult qevAudio_MixInSharedReverbInterleaved(qevAudioContext_* context, uint32_t* status,
+                                                     float* stereo) {
+    return mixIn(context, nullptr, status, stereo, {stereo, nullptr}, __func__);
+}
+
+qevAudioResult qevAudio_MixInSharedReverbAndAmbiLR(qevAudioContext_* context,
+                                                   const float* ambisonic, uint32_t* status,
+                                                   float* left, float* right) {
+    return mixIn(context, ambisonic, status, left && right, {left, right}, __func__);
+}
+
+qevAudioResult qevAudio_MixInSharedReverbAndInterleavedAmbi(qevAudioContext_* context,
+                                                            const float* ambisonic,
+                                                            uint32_t* status, float* stereo) {
+    return mixIn(context, ambisonic, status, stereo, {stereo, nullptr}, __func__);
+}
+
+qevAudioResult qevAudio_SetSharedReverbWetLevel(qevAudioContext_* context, float level) {
+    const ContextCall call(context, !std::isnan(level));
+    if (!call.refusal()) context->shared.sharedReverbWetLevel = level;
+    return call.refusal();
+}
+
+qevAudioResult qevAudio_GetSharedReverbWetLevel(qevAudioContext_* context, float* level) {
+    const ContextCall call(context, level);
+    if (!call.refusal()) *level = context->shared.sharedReverbWetLevel;
+    return call.refusal();
+}

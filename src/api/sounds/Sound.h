@@ -1,0 +1,27 @@
+#pragma once
+
+#include "QEVAudio/QEVAudio_HRTFEffect.h"
+
+/// One numbered sound of a context. The voice holds the settings that it renders with.
+struct Sound {
+    explicit Sound(QevHQ::HRTFContext& shared) : voice(shared) {}
+
+    QevHQ::HRTFEffect voice;
+    qevAudioSource traced = nullptr; ///< The same sound in the propagation engine.
+
+    // In the application's axes.
+    QEV::Vector3<float> position; ///< In metres.
+    QEV::Vector3<float> forward{0, 0, -1};
+    QEV::Vector3<float> up{0, 1, 0};
+
+    uint32_t flags = 0; ///< qevAudioSoundFlag_*
+    uint32_t attenuationMode = 0;
+
+    int tailSamples = 0;    ///< For which it still rings without input.
+    float roomLevel = 0.0f; ///< At which the room heard its last block.
+
+    bool has(uint32_t flag) const { return flags & flag; }
+};
+
+/// The voice renderer's z axis points ahead, the application's points back.
+inline QEV::Vector3<float> flipped(QEV::Vector3<float> v) { return {v.x, v.y, -v.z}; }

@@ -1,0 +1,154 @@
+#include "api/Version.h"
+#include "api/sounds/SceneRays.h"
+#include "api/sounds/SoundCall.h"
+#include "platform/SampleMemory.h"
+
+namespace {
+
+/// What contexts have before the application describes its room: walls as of a furnished one, and a
+/// carpet.
+QevHQ::Room furnishedRoom() {
+    constexpr QevHQ::Room::Bands plaster{0.72124004f, 0.92769015f, 0.9343023f, 0.9101054f};
+    constexpr QevHQ::Room::Bands carpet{0.91053474f, 0.5304332f, 0.29405582f, 0.27010542f};
+    QevHQ::Room room;
+    room.reflectance.fill(0.9f);
+    room.bandReflectance = {plaster, plaster, plaster, carpet, plaster, plaster};
+    return room;
+}
+
+bool isFeature(int32_t feature) {
+    return feature >= qevAudioEnable_Reserved1 && feature <= qevAudioEnable_GenericReverberation;
+}
+
+/// Creates the sounds in a scene that holds none.
+qevAudioResult initialise(qevAudioContext_& context,
+                          const qevAudioSpatializerContextConfiguration& configuration) {
+    context.shared.sampleRate = int(configuration.SampleRate);
+    context.shared.blockLength = int(configuration.BufferLength);
+    context.shared.headModel = {};
+    context.shared.dataSets.init(context.shared.sampleRate);
+    qevAudio_SetSampleRate(context.traced.context, configuration.SampleRate);
+
+    auto playback = std::make_unique<Playback>(context.shared, int(configuration.MaxNumSources));
+    for (const auto& sound : playback->sounds) {
+        const auto& range = sound->voice.settings.attenuation;
+        if (auto failure =
+                context.traced.addSource(range.rangeMin / context.unitScale,
+                                         range.rangeMax / context.unitScale, &sound->traced))
+            return failure;
+    }
+    context.playback = std::move(playback);
+    return qevAudioSuccess;
+}
+
+} // namespace
+
+qevAudioResult qevAudio_CreateContext(qevAudioContext_** out,
+                                      const qevAudioSpatializerContextConfiguration* configuration,
+                                      int32_t) {
+    constexpr const char* reporter = "qevAudio_CreateContextInternal";
+    if (!out) {
+        qevAudioInternal_Log(reporter, "Invalid parameter");
+        return qevAudioError_InvalidParam;
+    }
+    auto context = std::make_unique<qevAudioContext_>();
+    context->shared.room = furnishedRoom();
+    if (auto failure = context->traced.create()) {
+        qevAudioInternal_Log(reporter, "An error occured during context creation");
+        return failure;
+    }
+    context->shared.roomAnalyzer.room = context->shared.room;
+    context->shared.roomAnalyzer.callback = castRayIntoScene;
+    context->shared.roomAnalyzer.userData = context->traced.scene;
+    *out = context.release();
+    if (!configuration) return qevAudioSuccess;
+
+    const qevAudioResult result = qevAudio_InitializeContext(*out, configuration);
+    if (result) qevAudioInternal_Log(reporter, "An error occured during initialization");
+    return result;
+}
+
+qevAudioResult qevAudio_InitializeContext(
+    qevAudioContext_* context, const qevAudioSpatializerContextConfiguration* configuration) {
+    constexpr uint32_t lowestRate = 16000, highestRate = 48000, longestBlock = 65536;
+    if (!context || !configuration) return REFUSE("Invalid parameter");
+    const auto [size, soundCount, rate, blockLength] = *configuration;
+    if (size != sizeof *configuration) return REFUSE("Bad configuration version");
+    if (soundCount < 1 || soundCount > INT32_MAX) return REFUSE("MaxNumSources must be > 0");
+    if (rate < lowestRate || rate > highestRate)
+        return REFUSE("Invalid sample rate: %d! (Expected range %d - %d)", rate, lowestRate,
+                      highestRate);
+    if (blockLength < 1 || blockLength > longestBlock)
+        return REFUSE("Invalid buffer length: %d! (Expected range %d - %d)", blockLength, 1,
+                      longestBlock);
+    if (blockLength > rate)
+        return REFUSE("Invalid buffer length: %2.f seconds! (Must be less than %2.f seconds)",
+                      float(blockLength) / float(rate), 1.0f);
+
+    const std::lock_guard lock(context->mutex);
+    context->playback.reset();
+    context->traced.clearSources();
+    const qevAudioResult result = initialise(*context, *configuration);
+    if (result) {
+        context->traced.clearSources();
+        qevAudioInternal_Log(__func__, "An error occured during initialization");
+    }
+    return result;
+}
+
+void qevAudio_DestroyContext(qevAudioContext_* context) {
+    if (!context) {
+        qevAudioInternal_Log(__func__, "Invalid parameter");
+        return;
+    }
+    {
+        const std::lock_guard lock(context->mutex); // a call that still runs ends first
+        context->playback.reset();
+    }
+    delete context;
+}
+
+qevAudioResult qevAudio_Enable(qevAudioContext_* context, int32_t feature, int32_t enable) {
+    if (!context || !isFeature(feature)) return REFUSE("Invalid parameter");
+    if (feature == 5) return qevAudioError_InvalidParam;
+    const std::lock_guard lock(context->mutex);
+    if (!context->playback) return qevAudioError_NotInitialized;
+
+    // What sounded when a feature went off isn't heard when it is back.
+    if (enable && !context->enabled[feature]) {
+        Playback& playback = *context->playback;
+        if (feature == qevAudioEnable_LateReverberation) {
+            playback.frame.startNext();
+            playback.reverb.reset();
+            playback.network.reset();
+        } else if (feature == qevAudioEnable_EarlyReflections) {
+            playback.reflections.clear();
+        }
+    }
+    context->enabled[feature] = enable;
+    return qevAudioSuccess;
+}
+
+qevAudioResult qevAudio_IsEnabled(qevAudioContext_* context, int32_t feature, int32_t* enabled) {
+    const ContextCall call(context, enabled && isFeature(feature));
+    if (!call.refusal()) *enabled = context->enabled[feature];
+    return call.refusal();
+}
+
+const char* qevAudio_GetVersion(int32_t* major, int32_t* minor, int32_t* patch) {
+    if (major) *major = kVersionMajor;
+    if (minor) *minor = kVersionMinor;
+    if (patch) *patch = kVersionPatch;
+    return "1.60.0";
+}
+
+float* qevAudio_AllocSamples(int32_t count) { return count < 1 ? nullptr : qx_AllocSamples(count); }
+void qevAudio_FreeSamples(float* samples) {
+    if (samples) qx_FreeSamples(samples);
+}
+
+qevAudioResult qevAudio_GetInternalContext(qevAudioContext_* context, void** shared) {
+    if (!context || !shared) return REFUSE("Invalid parameter");
+    *shared = &context->shared;
+    return qevAudioSuccess;
+}

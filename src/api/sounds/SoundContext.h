@@ -1,0 +1,55 @@
+#pragma once
+
+#include "api/AudioProfiler.h"
+#include "api/sounds/Playback.h"
+#include "api/sounds/TracedScene.h"
+
+#include <array>
+#include <atomic>
+#include <mutex>
+
+/// Everything behind the calls on numbered sounds. They hold the mutex while they read or change
+/// it, and take the renderer's own after it.
+struct qevAudioContext_ {
+    std::recursive_mutex mutex;
+
+    QevHQ::HRTFContext shared; ///< The listener, the room, and the rate and length of blocks.
+    TracedScene traced;
+    std::unique_ptr<Playback> playback; ///< Null until the context is initialised.
+
+    float unitScale = 1.0f; ///< Metres in an application unit.
+
+    /// By qevAudioEnable_*.
+    std::array<bool, qevAudioEnable_GenericReverberation + 1> enabled = [] {
+        std::array<bool, qevAudioEnable_GenericReverberation + 1> features{};
+        features[qevAudioEnable_ReflectionJitter] = true;
+        return features;
+    }();
+
+    int reflectionModel = qevAudioReflectionModel_Automatic;
+    int reflectionBounceCount = 24;
+    QevHQ::Room::Bands clutter{};
+
+    /// Whether the room's answer is traced through geometry instead of made for a box.
+    bool isTracing() const {
+        return reflectionModel == qevAudioReflectionModel_Propagation ||
+               (reflectionModel == qevAudioReflectionModel_Automatic && traced.geometryCount > 0);
+    }
+
+    /// Lets the room follow the application's world and settings.
+    void updateRoom(float seconds);
+    /// At most 0.05, so that a room doesn't jump after a pause.
+    float secondsSinceRoomUpdate();
+
+    AudioProfiler profiler;
+    void reportToProfiler();
+
+    struct PerformanceCounter {
+        uint64_t calls = 0;
+        uint64_t clocks = 0;
+    };
+    std::array<PerformanceCounter, 2> counters; ///< By qevAudioPerformanceCounter_*.
+
+private:
+    uint64_t lastRoomUpdate_ = 0; ///< In milliseconds.
+};

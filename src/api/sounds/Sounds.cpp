@@ -1,0 +1,225 @@
+#include "api/sounds/SoundCall.h"
+
+#include <algorithm>
+#include <cmath>
+
+using Vector = QEV::Vector3<float>;
+
+namespace {
+
+bool isFinite(Vector v) { return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z); }
+
+/// Tells the propagation engine, in application units.
+void placeTracedSource(const qevAudioContext_& context, const Sound& sound) {
+    const Vector right = cross(sound.forward, sound.up);
+    const Vector position = sound.position * (1 / context.unitScale);
+    const float rows[] = {
+        right.x,          right.y,          right.z,          0, //
+        sound.up.x,       sound.up.y,       sound.up.z,       0, //
+        -sound.forward.x, -sound.forward.y, -sound.forward.z, 0, //
+        position.x,       position.y,       position.z,       0,
+    };
+    qevAudio_SourceSetFlag(sound.traced, qevAudioSourceFlag_Enabled, true);
+    qevAudio_SourceSetTransform(sound.traced, rows);
+}
+
+} // namespace
+
+// Places
+
+qevAudioResult qevAudio_SetAudioSourcePos(qevAudioContext_* context, int32_t index, float x,
+                                          float y, float z) {
+    const SoundCall sound(context, index, isFinite({x, y, z}));
+    if (sound.refusal()) return sound.refusal();
+    sound->position = Vector{x, y, z} * context->unitScale;
+    placeTracedSource(*context, *sound);
+    return qevAudioSuccess;
+}
+
+qevAudioResult qevAudio_SetAudioSourceVectors(qevAudioContext_* context, int32_t index,
+                                              float positionX, float positionY, float positionZ,
+                                              float forwardX, float forwardY, float forwardZ,
+                                              float upX, float upY, float upZ) {
+    const Vector position{positionX, positionY, positionZ};
+    const Vector forward{forwardX, forwardY, forwardZ}, up{upX, upY, upZ};
+    const SoundCall sound(context, index, isFinite(position) && isFinite(forward) && isFinite(up));
+    if (sound.refusal()) return sound.refusal();
+    sound->position = position * context->unitScale;
+    sound->forward = forward;
+    sound->up = up;
+    placeTracedSource(*context, *sound);
+    return qevAudioSuccess;
+}
+
+qevAudioResult qevAudio_GetAudioSourcePos(qevAudioContext_* context, int32_t index, float* x,
+                                          float* y, float* z) {
+    const SoundCall sound(context, index, x && y && z);
+    if (sound.refusal()) return sound.refusal();
+    *x = sound->position.x / context->unitScale;
+    *y = sound->position.y / context->unitScale;
+    *z = sound->position.z / context->unitScale;
+    return qevAudioSuccess;
+}
+
+// Flags
+
+qevAudioResult qevAudio_SetAudioSourceFlags(qevAudioContext_* context, int32_t index,
+                                            uint32_t flags) {
+    const SoundCall sound(context, index);
+    if (sound.refusal()) return sound.refusal();
+    sound->flags = flags;
+    return qevAudio_SourceSetFlag(sound->traced, qevAudioSourceFlag_IndirectPaths,
+                                  !sound->has(qevAudioSoundFlag_NoReflections));
+}
+
+qevAudioResult qevAudio_GetAudioSourceFlags(qevAudioContext_* context, int32_t index,
+                                            uint32_t* flags) {
+    const SoundCall sound(context, index, flags);
+    if (!sound.refusal()) *flags = sound->flags;
+    return sound.refusal();
+}
+
+qevAudioResult qevAudio_SetSourceDirectivityEnabled(qevAudioContext_* context, int32_t index,
+                                                    int32_t enabled) {
+    const SoundCall sound(context, index);
+    if (sound.refusal()) return sound.refusal();
+    sound->flags &= ~qevAudioSoundFlag_Directivity;
+    if (enabled) sound->flags |= qevAudioSoundFlag_Directivity;
+    return qevAudioSuccess;
+}
+
+// Distance
+
+qevAudioResult qevAudio_SetAudioSourceAttenuationMode(qevAudioContext_* context, int32_t index,
+                                                      uint32_t mode, float scale) {
+    constexpr float largestScale = 10.0f;
+    const SoundCall sound(context, index, scale <= largestScale);
+    if (sound.refusal()) return sound.refusal();
+    sound->attenuationMode = mode;
+    sound->voice.settings.attenuated = mode == qevAudioSoundAttenuation_Distance;
+    sound->voice.settings.gain = scale;
+    return qevAudioSuccess;
+}
+
+qevAudioResult qevAudio_GetAudioSourceAttenuationMode(qevAudioContext_* context, int32_t index,
+                                                      uint32_t* mode, float* scale) {
+    const SoundCall sound(context, index, mode && scale);
+    if (sound.refusal()) return sound.refusal();
+    *mode = sound->attenuationMode;
+    *scale = sound->voice.settings.gain;
+    return qevAudioSuccess;
+}
+
+qevAudioResult qevAudio_SetAudioSourceRange(qevAudioContext_* context, int32_t index,
+                                            float rangeMin, float rangeMax) {
+    const SoundCall sound(context, index, !std::isnan(rangeMin) && !std::isnan(rangeMax));
+    if (sound.refusal()) return sound.refusal();
+    if (rangeMin > rangeMax)
+        return REFUSE("RangeMin %f is greater than RangeMax %f", rangeMin, rangeMax);
+    if (rangeMin < 0.0f) return REFUSE("RangeMin %f is less than 0.0", rangeMin);
+    sound->voice.settings.attenuation.rangeMin = rangeMin * context->unitScale;
+    sound->voice.settings.attenuation.rangeMax = rangeMax * context->unitScale;
+    qevAudio_SourceSetPropertyf(sound->traced, qevAudioSourceProperty_RangeMin, rangeMin);
+    qevAudio_SourceSetPropertyf(sound->traced, qevAudioSourceProperty_RangeMax, rangeMax);
+    return qevAudioSuccess;
+}
+
+qevAudioResult qevAudio_GetAudioSourceRange(qevAudioContext_* context, int32_t index,
+                                            float* rangeMin, float* rangeMax) {
+    const SoundCall sound(context, index, rangeMin && rangeMax);
+    if (sound.refusal()) return sound.refusal();
+    *rangeMin = sound->voice.settings.attenuation.rangeMin;
+    *rangeMax = sound->voice.settings.attenuation.rangeMax;
+    return qevAudioSuccess;
+}
+
+qevAudioResult qevAudio_SetAudioSourceRadius(qevAudioContext_* context, int32_t index,
+                                             float radius) {
+    const SoundCall sound(context, index, !std::isnan(radius));
+    if (sound.refusal()) return sound.refusal();
+    if (radius < 0.0f) return REFUSE("Radius %f is less than 0.0", radius);
+    sound->voice.settings.attenuation.radius = radius * context->unitScale;
+    return qevAudio_SourceSetPropertyf(sound->traced, qevAudioSourceProperty_Radius, radius);
+}
+
+qevAudioResult qevAudio_GetAudioSourceRadius(qevAudioContext_* context, int32_t index,
+                                             float* radius) {
+    const SoundCall sound(context, index, radius);
+    if (!sound.refusal()) *radius = sound->voice.settings.attenuation.radius;
+    return sound.refusal();
+}
+
+qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t index,
+                                             float distance) {
+    const SoundCall sound(context, index, !std::isnan(distance));
+    if (sound.refusal()) return sound.refusal();
+    if (distance < 0.0f) return REFUSE("dist %f is less than 0.0", distance);
+    sound->voice.settings.nearFieldDistance = distance;
+    return qevAudioSuccess;
+}
+
+// Levels
+
+qevAudioResult qevAudio_SetAudioReverbSendLevel(qevAudioContext_* context, int32_t index,
+                                                float level) {
+    const SoundCall sound(context, index, !std::isnan(level));
+    if (sound.refusal()) return sound.refusal();
+    if (level < 0.0f) return REFUSE("Level %f is less than 0.0", level);
+    sound->voice.settings.reverbSendLevel = level;
+    return qevAudioSuccess;
+}
+
+qevAudioResult qevAudio_GetAudioReverbSendLevel(qevAudioContext_* context, int32_t index,
+                                                float* level) {
+    const SoundCall sound(context, index, level);
+    if (!sound.refusal()) *level = sound->voice.settings.reverbSendLevel;
+    return sound.refusal();
+}
+
+qevAudioResult qevAudio_GetAudioSourceOverallGain(qevAudioContext_* context, int32_t index,
+                                                  float* gain) {
+    const SoundCall sound(context, index, gain);
+    if (!sound.refusal()) *gain = sound->voice.overallGain();
+    return sound.refusal();
+}
+
+qevAudioResult qevAudio_ResetAudioSource(qevAudioContext_* context, int32_t index) {
+    const ContextCall call(context);
+    if (call.refusal()) return call.refusal();
+    const auto& sounds = context->playback->sounds;
+    if (index < 0 || size_t(index) >= sounds.size()) return qevAudioError_InvalidParam;
+    Sound& sound = *sounds[index];
+    sound.voice.reset();
+    sound.voice.settings.gain = 1.0f;
+    sound.tailSamples = 0;
+    sound.roomLevel = 0.0f;
+    return qevAudio_SourceReset(sound.traced);
+}
+
+// All sounds
+
+qevAudioResult qevAudio_SetSourceUpdatePeriod(qevAudioContext_* context, float seconds) {
+    if (!context) return REFUSE("Invalid parameter");
+    if (!(seconds >= 0.0f && seconds <= 1.0f)) {
+        REFUSE("Period %f is outside the range 0.0 - 1.0", seconds);
+        return qevAudioError_OutOfRange;
+    }
+    const std::lock_guard lock(context->mutex);
+    if (context->playback) context->playback->updatePeriod = seconds;
+    return qevAudioSuccess;
+}
+
+qevAudioResult qevAudio_SetHRTFInterpolationMethod(qevAudioContext_* context, int32_t method) {
+    const ContextCall call(context);
+    if (call.refusal()) return call.refusal();
+    for (const auto& sound : context->playback->sounds)
+        sound->voice.setInterpolationMethod(QevHQ::InterpolationMethod(method));
+    return qevAudioSuccess;
+}
+
+qevAudioResult qevAudio_GetHRTFInterpolationMethod(qevAudioContext_* context, int32_t* method) {
+    const ContextCall call(context, method);
+    if (!call.refusal())
+        *method = int32_t(context->playback->sounds[0]->voice.interpolationMethod());
+    return call.refusal();
+}
