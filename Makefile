@@ -1,4 +1,4 @@
-# make demo    build the module
+# make demo    build the module and hear it; SOUND=file.wav lets you hear your own mono sound
 # make test    build and run every test; SANITIZE=address|thread runs them under a sanitizer
 # make bench   build and run the benchmarks
 # make format  lay the code out as .clang-format says
@@ -21,9 +21,8 @@ SOURCES = $(shell git ls-files -co --exclude-standard '*.h' '*.c' '*.cpp')
 demo:
 	@$(call install,$(BUILD_PACKAGES))
 	@$(CONFIGURE) -DQEV_TESTS=OFF -DQEV_BENCHMARKS=OFF
-	@cmake --build $(BUILD) --target AudioPluginHalvet
-	@echo "The module is $(BUILD)/libAudioPluginHalvet.so. There is nothing to hear yet:"
-	@echo "the parts of the engine stand, but no exported function plays a sound."
+	@cmake --build $(BUILD) --target demo
+	@$(BUILD)/examples/demo $(BUILD)/demo.wav $(SOUND)
 
 test:
 	@$(call install,$(BUILD_PACKAGES) $(TEST_PACKAGES))
