@@ -11,8 +11,8 @@ struct Cylinder {
     float radius = 0.0f;
 };
 
-/// The cylinder around a boundary: from one to the other of its most distant outermost vertices, and
-/// as wide as the rest needs. A single edge has a radius of 10⁻⁶; without edges all is 0.
+/// The cylinder around a boundary. Its ends are two of the outermost vertices along the three axes,
+/// those farthest apart. A single edge has a radius of 10⁻⁶; without edges all is 0.
 Cylinder getBoundaryCylinder(const ConnectedMesh& mesh, const ConnectedMesh::IdList& edges);
 
 } // namespace qeva::math

@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <cstdint>
+#include <limits>
 
 #include "geometry/Range.h"
 #include "geometry/SimpleTriangleMesh.h"
@@ -152,6 +153,11 @@ public:
     ArrayList<Vertex, uint32_t, AlignedAllocator<16>> vertices;
     ArrayList<Edge, uint32_t> edges;
     ArrayList<Face, uint32_t> faces;
+
+private:
+    static Vector4 deletedPosition() { return std::numeric_limits<float>::quiet_NaN(); }
+    /// Takes over a mesh without faults.
+    void connect(const SimpleTriangleMesh& mesh);
 };
 
 } // namespace qeva::math
