@@ -1,4 +1,3 @@
-#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -13,8 +12,8 @@ int sign(float x) { return (x > 0.0f) - (x < 0.0f); }
 
 float length(Vector4 v) { return std::sqrt(dot3(v, v)); }
 
-/// Between two directions of length 1, in radians.
-float angleBetween(Vector4 a, Vector4 b) { return std::acos(std::clamp(dot3(a, b), -1.0f, 1.0f)); }
+/// In radians. Unlike the arc cosine, exact where two directions are nearly the same or opposite.
+float angleBetween(Vector4 a, Vector4 b) { return std::atan2(length(cross(a, b)), dot3(a, b)); }
 
 } // namespace
 

@@ -200,18 +200,19 @@ bool EdgeCollapser::canCollapseEdge(uint32_t id) const {
     if (dot3(mesh_.getFaceNormal(edge.faces[0]), mesh_.getFaceNormal(edge.faces[1])) < foldedCosine)
         return false;
 
-    // A neighbour of both ends beyond the two opposite corners would end up with two edges to the
-    // same vertex: the surface would be pinched there.
+    // Any other neighbour of both ends would get two edges to the same vertex: the surface would be
+    // pinched there. And a tetrahedron, where both have three, would fold into a sheet.
     const uint32_t c = face.getCornerOpposite(edge);
     const uint32_t d = mesh_.faces[edge.faces[1]].getCornerOpposite(edge);
     ConnectedMesh::IdList neighbours;
     for (uint32_t around : mesh_.vertices[edge.vertex0].edges)
         neighbours.add(mesh_.edges[around].getOtherEnd(edge.vertex0));
     const auto& others = mesh_.vertices[edge.vertex1].edges;
-    return c != d && std::all_of(others.begin(), others.end(), [&](uint32_t around) {
-               const uint32_t neighbour = mesh_.edges[around].getOtherEnd(edge.vertex1);
-               return neighbour == c || neighbour == d || !neighbours.contains(neighbour);
-           });
+    if (c == d || (neighbours.size() == 3 && others.size() == 3)) return false;
+    return std::all_of(others.begin(), others.end(), [&](uint32_t around) {
+        const uint32_t neighbour = mesh_.edges[around].getOtherEnd(edge.vertex1);
+        return neighbour == c || neighbour == d || !neighbours.contains(neighbour);
+    });
 }
 
 /// Whether all faces around one end of an edge stay sound when it moves: those that remain keep
