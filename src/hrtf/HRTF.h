@@ -1,7 +1,6 @@
 #pragma once
 
 #include "hrtf/DirectionHull.h"
-#include "math/FFTComplex.h"
 #include "math/FFTReal.h"
 #include "math/MatrixN.h"
 #include "platform/PODArray.h"
@@ -83,7 +82,6 @@ public:
         Rows interpolationBuffer; ///< one filter for each channel
         Rows transformBuffer;     ///< one row
         math::FFTRealBase<float>::Setup realFFT;
-        math::FFTComplexBase<float>::Setup complexFFT;
     };
 
     /// How a sampled set is fitted to spherical harmonics.
@@ -233,8 +231,9 @@ public:
     bool convertToSHNaiveMonteCarlo(HRTF& output, const SHConversion&,
                                     ThreadLocalData& scratch) const;
     bool convertToSHTimeAligned(HRTF& output, const SHConversion&, ThreadLocalData& scratch) const;
-    /// Samples a set in spherical harmonics at evenly spread directions.
-    bool convertToSampled(HRTF& output, ThreadLocalData& scratch) const;
+    /// Samples a set in spherical harmonics at evenly spread directions: as many as harmonics of a
+    /// shell's own order need, or of `minimumOrder` if that is higher.
+    bool convertToSampled(HRTF& output, ThreadLocalData& scratch, size_t minimumOrder = 0) const;
 
     /// False without shells.
     bool rotate(HRTF& output, const math::MatrixN<float, 3, 3>&) const;
