@@ -120,7 +120,7 @@ public:
     // --- The set itself ---
 
     /// Empty, at 44100 Hz.
-    HRTF() = default;
+    HRTF() { renewSerialNumber(); }
     HRTF(size_t channelCount, size_t length, float sampleRate, Representation, Domain);
     HRTF(const HRTF&);
     HRTF& operator=(const HRTF&);
@@ -268,7 +268,6 @@ public:
 private:
     /// Takes the shell over and returns its index.
     size_t addShellInternal(Shell*);
-    void updateStride();
     void renewSerialNumber();
 
     ArrayList<Shell*> shells_;
@@ -279,11 +278,9 @@ private:
     float sampleRate_ = 44100.0f;
     Representation representation_ = Representation::Sampled;
     Domain domain_ = Domain::Time;
-    uint64_t serialNumber_ = nextSerialNumber();
+    uint64_t serialNumber_;
     /// For callers that bring none.
     mutable ThreadLocalData threadLocalData_;
-
-    static uint64_t nextSerialNumber();
 };
 
 } // namespace qeva
