@@ -233,8 +233,9 @@ public:
     bool convertToSHNaiveMonteCarlo(HRTF& output, const SHConversion&,
                                     ThreadLocalData& scratch) const;
     bool convertToSHTimeAligned(HRTF& output, const SHConversion&, ThreadLocalData& scratch) const;
-    /// Samples a set in spherical harmonics at evenly spread directions.
-    bool convertToSampled(HRTF& output, ThreadLocalData& scratch) const;
+    /// Samples a set in spherical harmonics at evenly spread directions: as many as harmonics of a
+    /// shell's own order need, or of `minimumOrder` if that is higher.
+    bool convertToSampled(HRTF& output, ThreadLocalData& scratch, size_t minimumOrder = 0) const;
 
     /// False without shells.
     bool rotate(HRTF& output, const math::MatrixN<float, 3, 3>&) const;
