@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "hrtf/DirectionHull.h"
 #include "math/FFTComplex.h"
 #include "math/FFTReal.h"
@@ -63,6 +65,9 @@ public:
         const float* filter(size_t channel, size_t sample) const {
             return filters.row(channel) + sample * stride;
         }
+        /// The highest order that has no more harmonics than there are samples, of which there is
+        /// at least one.
+        size_t order() const { return size_t(std::sqrt(sampleCount)) - 1; }
 
         Rows filters; ///< for each channel a row of sampleCount × stride floats
         Rows delays;  ///< [channel][sample] in samples of audio; only where the domain has delays
