@@ -11,8 +11,15 @@ namespace {
 
 constexpr size_t maxFittedOrder = 50;
 
-/// A row for each direction, with the value there of each harmonic.
-math::Matrix<float> harmonicsOf(const ArrayList<HRTF::Direction>& directions, size_t order) {
+/// Directions that repeat or lie in one plane can't tell all harmonics apart, and a fit then takes
+/// those that weigh most. Low orders should: what they say about all other directions is modest.
+float weightOf(size_t harmonic) {
+    const float order = std::floor(std::sqrt(float(harmonic)));
+    return 1.0f / (order + 1.0f);
+}
+
+/// A row for each direction, with the value there of each harmonic, by its weight.
+math::Matrix<float> weightedHarmonics(const ArrayList<HRTF::Direction>& directions, size_t order) {
     const size_t count = (order + 1) * (order + 1);
     math::Matrix<float> matrix(directions.size(), count);
     PODArray<float> row;
@@ -21,7 +28,7 @@ math::Matrix<float> harmonicsOf(const ArrayList<HRTF::Direction>& directions, si
         const HRTF::Direction& d = directions[i];
         const float length = std::hypot(d[0], d[1], d[2]);
         SH::cartesian(int(order), d[0] / length, d[1] / length, d[2] / length, row.data());
-        for (size_t j = 0; j < count; ++j) matrix(i, j) = row[j];
+        for (size_t j = 0; j < count; ++j) matrix(i, j) = row[j] * weightOf(j);
     }
     return matrix;
 }
@@ -59,18 +66,23 @@ bool HRTF::convertToSHNaiveLeastSquares(HRTF& output, const SHConversion& conver
         std::fill_n(target.delays.data(), target.delays.size(), 0.0f);
         if (source->sampleCount == 0) continue;
 
-        // Sets often measure a direction twice, or lie in one plane.
-        const auto harmonics = harmonicsOf(source->directions, std::min(order, source->order()));
+        const math::Matrix<float> harmonics =
+            weightedHarmonics(source->directions, std::min(order, source->order()));
         if (!solver.factor(harmonics, math::LeastSquares::Remainder::Relative)) return false;
 
         Rows lifted;
         if (domain_ == Domain::LogMagnitude) liftSilence(lifted = source->filters);
         const Rows& filters = domain_ == Domain::LogMagnitude ? lifted : source->filters;
         for (size_t channel = 0; channel < channelCount_; ++channel) {
-            solver.solve(filters.row(channel), stride_, target.filters.row(channel), output.stride_,
+            solver.solve(filters.row(channel), stride_, target.filters.row(channel), stride_,
                          valuesPerFilter());
             if (hasDelays())
                 solver.solve(source->delays.row(channel), 1, target.delays.row(channel), 1, 1);
+            for (size_t j = 0; j < harmonics.cols(); ++j) {
+                float* filter = target.filter(channel, j);
+                for (size_t k = 0; k < valuesPerFilter(); ++k) filter[k] *= weightOf(j);
+                if (hasDelays()) target.delays.row(channel)[j] *= weightOf(j);
+            }
         }
     }
     return true;

@@ -52,7 +52,7 @@ TEST(HRTFHarmonics, FitFindsTheHarmonicsOfEachValue) {
     }
 }
 
-TEST(HRTFHarmonics, DirectionsThatDependOnOthersDontMakeFitsLoud) {
+TEST(HRTFHarmonics, DirectionsThatRepeatOrLieInAPlaneGiveModestFits) {
     Directions twice = evenDirections(2), ring;
     twice.insert(twice.end(), twice.begin(), twice.end());
     for (int degrees = 0; degrees < 360; degrees += 5) {
@@ -67,7 +67,7 @@ TEST(HRTFHarmonics, DirectionsThatDependOnOthersDontMakeFitsLoud) {
             for (size_t k = 0; k < 4; ++k) shell.filter(0, s)[k] = 1.0f + 0.01f * float(s % 7);
         const HRTF fitted = fit(sampled, 3);
         for (const HRTF::Direction& d : evenDirections(10))
-            EXPECT_LT(std::abs(atDirection(fitted, 0, 0, d)), 4);
+            EXPECT_NEAR(atDirection(fitted, 0, 0, d), 1.03, 0.05);
         for (const HRTF::Direction& d : directions)
             EXPECT_NEAR(atDirection(fitted, 0, 0, d), 1.03, 0.04);
     }
