@@ -95,7 +95,8 @@ public:
     struct SHConversion {
         enum class Method : uint32_t {
             LeastSquares,
-            MonteCarlo,  ///< stops at the order that no longer improves the fit
+            MonteCarlo,  ///< stops at the order that no longer improves the fit; up to order 9,
+                         ///< and fails where the measured directions leave gaps
             TimeAligned, ///< least squares after the delays above a band are taken out
         };
 
@@ -242,8 +243,9 @@ public:
     /// shell's own order need, or of `minimumOrder` if that is higher.
     bool convertToSampled(HRTF& output, ThreadLocalData& scratch, size_t minimumOrder = 0) const;
 
-    /// False without shells.
-    bool rotate(HRTF& output, const math::MatrixN<float, 3, 3>&) const;
+    /// Turns the set with a head whose axes are the matrix's rows. False without shells, and for
+    /// harmonics above order 19.
+    bool rotate(HRTF& output, const math::MatrixN<float, 3, 3>& axes) const;
 
     // --- One filter ---
 
