@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "hrtf/DirectionHull.h"
 #include "math/FFTReal.h"
 #include "math/MatrixN.h"
@@ -62,6 +64,9 @@ public:
         const float* filter(size_t channel, size_t sample) const {
             return filters.row(channel) + sample * stride;
         }
+        /// The highest order that has no more harmonics than there are samples, of which there is
+        /// at least one.
+        size_t order() const { return size_t(std::sqrt(sampleCount)) - 1; }
 
         Rows filters; ///< for each channel a row of sampleCount × stride floats
         Rows delays;  ///< [channel][sample] in samples of audio; only where the domain has delays
@@ -88,7 +93,8 @@ public:
     struct SHConversion {
         enum class Method : uint32_t {
             LeastSquares,
-            MonteCarlo,  ///< stops at the order that no longer improves the fit
+            MonteCarlo,  ///< stops at the order that no longer improves the fit; up to order 9,
+                         ///< and fails where the measured directions leave gaps
             TimeAligned, ///< least squares after the delays above a band are taken out
         };
 
@@ -235,8 +241,9 @@ public:
     /// shell's own order need, or of `minimumOrder` if that is higher.
     bool convertToSampled(HRTF& output, ThreadLocalData& scratch, size_t minimumOrder = 0) const;
 
-    /// False without shells.
-    bool rotate(HRTF& output, const math::MatrixN<float, 3, 3>&) const;
+    /// Turns the set with a head whose axes are the matrix's rows. False without shells, and for
+    /// harmonics above order 19.
+    bool rotate(HRTF& output, const math::MatrixN<float, 3, 3>& axes) const;
 
     // --- One filter ---
 
