@@ -1,7 +1,8 @@
 #pragma once
 
+#include <cmath>
+
 #include "hrtf/DirectionHull.h"
-#include "math/FFTComplex.h"
 #include "math/FFTReal.h"
 #include "math/MatrixN.h"
 #include "platform/PODArray.h"
@@ -63,6 +64,9 @@ public:
         const float* filter(size_t channel, size_t sample) const {
             return filters.row(channel) + sample * stride;
         }
+        /// The highest order that has no more harmonics than there are samples, of which there is
+        /// at least one.
+        size_t order() const { return size_t(std::sqrt(sampleCount)) - 1; }
 
         Rows filters; ///< for each channel a row of sampleCount × stride floats
         Rows delays;  ///< [channel][sample] in samples of audio; only where the domain has delays
@@ -83,14 +87,14 @@ public:
         Rows interpolationBuffer; ///< one filter for each channel
         Rows transformBuffer;     ///< one row
         math::FFTRealBase<float>::Setup realFFT;
-        math::FFTComplexBase<float>::Setup complexFFT;
     };
 
     /// How a sampled set is fitted to spherical harmonics.
     struct SHConversion {
         enum class Method : uint32_t {
             LeastSquares,
-            MonteCarlo,  ///< stops at the order that no longer improves the fit
+            MonteCarlo,  ///< stops at the order that no longer improves the fit; up to order 9,
+                         ///< and fails where the measured directions leave gaps
             TimeAligned, ///< least squares after the delays above a band are taken out
         };
 
@@ -233,11 +237,13 @@ public:
     bool convertToSHNaiveMonteCarlo(HRTF& output, const SHConversion&,
                                     ThreadLocalData& scratch) const;
     bool convertToSHTimeAligned(HRTF& output, const SHConversion&, ThreadLocalData& scratch) const;
-    /// Samples a set in spherical harmonics at evenly spread directions.
-    bool convertToSampled(HRTF& output, ThreadLocalData& scratch) const;
+    /// Samples a set in spherical harmonics at evenly spread directions: as many as harmonics of a
+    /// shell's own order need, or of `minimumOrder` if that is higher.
+    bool convertToSampled(HRTF& output, ThreadLocalData& scratch, size_t minimumOrder = 0) const;
 
-    /// False without shells.
-    bool rotate(HRTF& output, const math::MatrixN<float, 3, 3>&) const;
+    /// Turns the set with a head whose axes are the matrix's rows. False without shells, and for
+    /// harmonics above order 19.
+    bool rotate(HRTF& output, const math::MatrixN<float, 3, 3>& axes) const;
 
     // --- One filter ---
 
