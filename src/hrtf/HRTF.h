@@ -3,7 +3,6 @@
 #include <cmath>
 
 #include "hrtf/DirectionHull.h"
-#include "math/FFTComplex.h"
 #include "math/FFTReal.h"
 #include "math/MatrixN.h"
 #include "platform/PODArray.h"
@@ -88,7 +87,6 @@ public:
         Rows interpolationBuffer; ///< one filter for each channel
         Rows transformBuffer;     ///< one row
         math::FFTRealBase<float>::Setup realFFT;
-        math::FFTComplexBase<float>::Setup complexFFT;
     };
 
     /// How a sampled set is fitted to spherical harmonics.
