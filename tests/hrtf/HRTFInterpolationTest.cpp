@@ -157,7 +157,10 @@ TEST(HRTFInterpolation, DeliversAnyDomainWithoutAllocating) {
                 EXPECT_NEAR(heard.ears[ear][c.index], c.value, 1e-5) << int(c.domain);
             EXPECT_EQ(heard.delays[0], -7.0f);
         }
-        if (round == 1) EXPECT_EQ(allocator.allocations, allocations);
+        // The first round grows the scratch.
+        if (round == 1) {
+            EXPECT_EQ(allocator.allocations, allocations);
+        }
     }
 }
 
@@ -188,7 +191,7 @@ TEST(HRTFInterpolation, RefusesWhatItCantHear) {
         Heard heard;
         const size_t result = set.interpolate(domain, Phase::Minimum, Interpolation::Blend,
                                               direction, heard.outputs, heard.delays, nullptr);
-        if (result == 0) EXPECT_EQ(heard.ears[0][0], -7.0f);
+        EXPECT_EQ(heard.ears[0][0] == -7.0f, result == 0);
         return result;
     };
     const HRTF::Direction ahead = {0.0f, 0.0f, -1.0f};
