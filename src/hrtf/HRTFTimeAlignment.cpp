@@ -20,8 +20,8 @@ public:
             return cycles > 0.0f ? std::min(cycles, 0.5f) : 0.0f;
         };
         low_ = cyclesPerSample(low);
-        firstBin_ = size_t(std::ceil(low_ * float(fftSize)));
-        lastBin_ = size_t(std::ceil(cyclesPerSample(high) * float(fftSize)));
+        bandBegin_ = size_t(std::ceil(low_ * float(fftSize)));
+        bandEnd_ = size_t(std::ceil(cyclesPerSample(high) * float(fftSize)));
         // Room for what moves ahead: one period of the lower edge.
         const float half = float(fftSize / 2);
         commonDelay_ = low > 0.0f ? std::min(sampleRate / low, half) : half;
@@ -48,16 +48,16 @@ private:
 
     /// In radians for each sample of delay.
     float advance(size_t bin) const {
-        if (bin < firstBin_) return 0.0f;
-        if (bin >= lastBin_) return frequency(bin);
-        const float t = float(bin - firstBin_) / float(lastBin_ - firstBin_);
-        return (frequency(bin) - turn * low_) * (1.0f - t) + frequency(bin) * t;
+        if (bin < bandBegin_) return 0.0f;
+        if (bin >= bandEnd_) return frequency(bin);
+        // The phase that the delay leaves falls from that of the lower edge to 0.
+        return frequency(bin) - turn * low_ * float(bandEnd_ - bin) / float(bandEnd_ - bandBegin_);
     }
 
     size_t size_;
-    float low_; ///< the lower edge, in cycles per sample
-    size_t firstBin_, lastBin_;
-    float commonDelay_; ///< samples
+    float low_;                  ///< the lower edge, in cycles per sample
+    size_t bandBegin_, bandEnd_; ///< bins
+    float commonDelay_;          ///< samples
 };
 
 } // namespace
