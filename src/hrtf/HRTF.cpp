@@ -126,6 +126,12 @@ size_t HRTF::addShellInternal(Shell* shell) {
     return index;
 }
 
+HRTF::Shell& HRTF::addShellLike(const Shell& other) {
+    Shell& shell = editShell(addShell(other.radius, other.sampleCount));
+    shell.directions = other.directions;
+    return shell;
+}
+
 size_t HRTF::setShellRadius(size_t index, float radius) {
     Shell* shell = shells_[index];
     shell->radius = radius;

@@ -275,7 +275,15 @@ public:
 private:
     /// Takes the shell over and returns its index.
     size_t addShellInternal(Shell*);
+    /// Adds a shell of the same samples; its filters and delays are not initialised.
+    Shell& addShellLike(const Shell&);
     void renewSerialNumber();
+
+    /// All of `convertFormat` that leaves the representation.
+    bool convertSignals(HRTF& output, size_t length, float sampleRate, Domain, Phase,
+                        ThreadLocalData& scratch) const;
+    /// Cuts filters, or adds silence.
+    void convertLength(HRTF& output, size_t length, ThreadLocalData& scratch) const;
 
     ArrayList<Shell*> shells_;
     size_t channelCount_ = 0;

@@ -130,7 +130,8 @@ bool HRTF::interpolateShell(const Shell& shell, float weight, Interpolation inte
     if (interpolation == Interpolation::Nearest) {
         const float* const heaviest = std::max_element(corners.weights, corners.weights + 3);
         const Share nearest = {corners.samples[heaviest - corners.weights], 1.0f};
-        mixSamples(*this, shell, weight, 1, [=](size_t) { return nearest; }, rows, delays);
+        mixSamples(
+            *this, shell, weight, 1, [=](size_t) { return nearest; }, rows, delays);
     } else {
         // Just outside the triangle, a weight is less than 0 by a rounding error.
         const auto corner = [&](size_t i) {
