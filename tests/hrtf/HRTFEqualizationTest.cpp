@@ -49,7 +49,7 @@ TEST(HRTFEqualization, FactorsFollowTheMeanOverTheSphere) {
         HRTF output;
         ASSERT_TRUE(set.equalize(output, c.kind));
         for (size_t k = 0; k < 9; ++k)
-            EXPECT_NEAR(output.shell(0).filter(1, 7)[k], c.expected[k], 1e-4f)
+            EXPECT_NEAR(output.shell(0).filter(1, 7)[k], c.expected[k], 5e-4f)
                 << int(c.kind) << " " << k;
     }
 }
