@@ -228,8 +228,9 @@ public:
     bool convertDomainInternal(HRTF& output, Domain, Phase, ThreadLocalData& scratch) const;
     bool convertSampleRate(HRTF& output, size_t length, float sampleRate,
                            ThreadLocalData& scratch) const;
-    /// Only from and to time taps.
-    bool convertSampleRateTimeDomain(HRTF& output, size_t length, float sampleRate) const;
+    /// Only from and to time taps. Filters start `lead` of their old taps later.
+    bool convertSampleRateTimeDomain(HRTF& output, size_t length, float sampleRate,
+                                     size_t lead = 0) const;
 
     bool convertToSH(HRTF& output, const SHConversion&, ThreadLocalData& scratch) const;
     /// The methods of `convertToSH`. The output has its format already, and no shells.

@@ -10,7 +10,9 @@ namespace {
 
 /// Whole samples only; what moves beyond the end is lost.
 void delayTaps(float* taps, size_t length, float delay) {
-    const size_t shift = delay > 0.0f ? size_t(std::min(delay, float(length))) : 0;
+    // Sums over harmonics leave whole delays just above or below.
+    constexpr float roundingError = 0.001f;
+    const size_t shift = delay > 0.0f ? size_t(std::min(delay + roundingError, float(length))) : 0;
     std::copy_backward(taps, taps + length - shift, taps + length);
     std::fill_n(taps, shift, 0.0f);
 }

@@ -42,13 +42,9 @@ bool HRTF::convertSignals(HRTF& output, size_t length, float sampleRate, Domain 
         return convertDomainInternal(output, domain, phase, scratch);
     if (domain == domain_) return convertSampleRate(output, length, sampleRate, scratch);
 
-    HRTF taps, resampled;
-    if (domain_ == Domain::Time)
-        return convertSampleRate(resampled, length, sampleRate, scratch) &&
-               resampled.convertDomainInternal(output, domain, phase, scratch);
-    return convertDomainInternal(taps, Domain::Time, Phase::Minimum, scratch) &&
-           taps.convertSampleRateTimeDomain(resampled, length, sampleRate) &&
-           resampled.convertDomainInternal(output, domain, Phase::Minimum, scratch);
+    HRTF resampled;
+    return convertSampleRate(resampled, length, sampleRate, scratch) &&
+           resampled.convertDomainInternal(output, domain, phase, scratch);
 }
 
 } // namespace qeva

@@ -5,6 +5,12 @@
 #include "hrtf/Resampler.h"
 
 namespace qeva {
+namespace {
+
+/// Input taps that an output tap sums when the rate changes.
+constexpr size_t maxTapCount = 31;
+
+} // namespace
 
 bool HRTF::convertSampleRate(HRTF& output, size_t length, float sampleRate,
                              ThreadLocalData& scratch) const {
@@ -14,20 +20,25 @@ bool HRTF::convertSampleRate(HRTF& output, size_t length, float sampleRate,
     }
     if (domain_ == Domain::Time) return convertSampleRateTimeDomain(output, length, sampleRate);
 
+    // Filters rebuilt from magnitudes begin with their peak. Between the samples of a higher rate
+    // it rings before that too, and would lose its lows without. What all are late by leaves no
+    // trace in magnitudes and delays.
+    const size_t lead = hasDelays() ? maxTapCount / 2 : 0;
     HRTF taps, resampled;
     return convertDomainInternal(taps, Domain::Time, Phase::Minimum, scratch) &&
-           taps.convertSampleRateTimeDomain(resampled, length, sampleRate) &&
+           taps.convertSampleRateTimeDomain(resampled, length, sampleRate, lead) &&
            resampled.convertDomainInternal(output, domain_, Phase::Minimum, scratch);
 }
 
-bool HRTF::convertSampleRateTimeDomain(HRTF& output, size_t length, float sampleRate) const {
+bool HRTF::convertSampleRateTimeDomain(HRTF& output, size_t length, float sampleRate,
+                                       size_t lead) const {
     output.reset(channelCount_, length, sampleRate, representation_, domain_);
 
     const float ratio = sampleRate / sampleRate_;
     if (!(ratio > 0.0f) || std::isinf(ratio)) return false;
-    const size_t tapCount = std::clamp<size_t>(2 * length_, 3, 32) - 1;
+    const size_t tapCount = std::clamp<size_t>(2 * length_, 3, maxTapCount + 1) - 1;
     Resampler resampler;
-    resampler.design(length_, length, ratio, tapCount, 0.499f * std::min(1.0f, ratio));
+    resampler.design(length_, length, ratio, tapCount, 0.499f * std::min(1.0f, ratio), lead);
     for (const Shell* source : shells_) {
         Shell& target = output.addShellLike(*source);
         for (size_t channel = 0; channel < channelCount_; ++channel)

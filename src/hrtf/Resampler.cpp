@@ -6,13 +6,13 @@
 namespace qeva {
 
 void Resampler::design(size_t inputLength, size_t outputLength, float ratio, size_t tapCount,
-                       float cutoff) {
+                       float cutoff, size_t lead) {
     constexpr double pi = std::numbers::pi;
     rows_.resize(outputLength);
     weights_.resize(outputLength, tapCount);
     const double height = 2.0 * cutoff / ratio;
     for (size_t j = 0; j < outputLength; ++j) {
-        const double position = double(j) / ratio;
+        const double position = double(j) / ratio - double(lead);
         const double first = std::floor(position - 0.5 * double(tapCount));
         Row& row = rows_[j];
         row = {0, 0};

@@ -9,9 +9,10 @@ namespace qeva {
 class Resampler {
 public:
     /// `ratio` is the output rate over the input rate. Each output tap sums up to `tapCount` input
-    /// taps, at least 2; the low-pass ends at `cutoff` cycles per input sample.
-    void design(size_t inputLength, size_t outputLength, float ratio, size_t tapCount,
-                float cutoff);
+    /// taps, at least 2; the low-pass ends at `cutoff` cycles per input sample. `lead` input taps
+    /// of silence come first.
+    void design(size_t inputLength, size_t outputLength, float ratio, size_t tapCount, float cutoff,
+                size_t lead = 0);
 
     void apply(const float* input, float* output) const;
 
