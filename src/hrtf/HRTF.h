@@ -265,7 +265,8 @@ public:
 
     // --- Judging sets ---
 
-    /// False without shells.
+    /// False without shells, and when the mean is asked of a set that has no filter between its
+    /// directions.
     bool equalize(HRTF& output, Equalization) const;
     /// Multiplies bins 0 to H of every filter. False for time taps.
     bool applyEQCurve(const float* curve);

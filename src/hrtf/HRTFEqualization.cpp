@@ -27,8 +27,8 @@ float frontalWeight(const HRTF::Direction& d) {
 }
 
 /// Per bin, what all channels together give on average over the sphere. Directions without a filter
-/// don't count. The same set always gives the same curve.
-void averageMagnitudes(const HRTF& set, bool frontal, PODArray<float>& curve) {
+/// don't count; false when there are no others. The same set always gives the same curve.
+bool averageMagnitudes(const HRTF& set, bool frontal, PODArray<float>& curve) {
     constexpr int directionCount = 10000;
 
     const HRTF::Shell& outermost = set.shell(set.shellCount() - 1);
@@ -45,8 +45,9 @@ void averageMagnitudes(const HRTF& set, bool frontal, PODArray<float>& curve) {
         for (size_t c = 0; c < set.channelCount(); ++c)
             for (size_t k = 0; k < curve.size(); ++k) curve[k] += weight * probe.magnitudes(c)[k];
     }
-    if (total > 0.0f)
-        for (size_t k = 0; k < curve.size(); ++k) curve[k] /= total;
+    if (total == 0.0f) return false;
+    for (size_t k = 0; k < curve.size(); ++k) curve[k] /= total;
+    return true;
 }
 
 float mean(const PODArray<float>& curve) {
@@ -80,7 +81,7 @@ bool HRTF::equalize(HRTF& output, Equalization kind) const {
     switch (kind) {
         case Equalization::DiffuseField:
         case Equalization::Frontal:
-            averageMagnitudes(*this, kind == Equalization::Frontal, curve);
+            if (!averageMagnitudes(*this, kind == Equalization::Frontal, curve)) return false;
             invert(curve);
             break;
         case Equalization::ZeroFrequency:
@@ -88,7 +89,7 @@ bool HRTF::equalize(HRTF& output, Equalization kind) const {
             curve[0] = 0.0f;
             break;
         case Equalization::Level: {
-            averageMagnitudes(*this, false, curve);
+            if (!averageMagnitudes(*this, false, curve)) return false;
             const float level = mean(curve);
             if (level > 0.0f) std::fill_n(curve.data(), curve.size(), 1.0f / level);
             break;

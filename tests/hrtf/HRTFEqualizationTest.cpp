@@ -128,6 +128,11 @@ TEST(HRTFEqualization, RefusesWhatItCanNotDo) {
     EXPECT_FALSE(HRTF().equalize(output, Equalization::Level));
     EXPECT_FALSE(HRTF(2, 16, 48000.0f, Representation::Sampled, Domain::Time).applyEQCurve(curve));
 
+    // Three directions surround nothing, so there is no mean to go by.
+    HRTF few = evenSet(std::vector<float>(9, 1.0f));
+    few.setShellSampleCount(0, 3);
+    EXPECT_FALSE(few.equalize(output, Equalization::DiffuseField));
+
     const HRTF silent = evenSet(std::vector<float>(9, 0.0f));
     ASSERT_TRUE(silent.equalize(output, Equalization::DiffuseField));
     for (size_t k = 0; k < 9; ++k) EXPECT_EQ(output.shell(0).filter(0, 0)[k], 0.0f);

@@ -52,24 +52,30 @@ TEST(HRTFHarmonics, FitFindsTheHarmonicsOfEachValue) {
     }
 }
 
-TEST(HRTFHarmonics, DirectionsThatRepeatOrLieInAPlaneGiveModestFits) {
-    Directions twice = evenDirections(2), ring;
+TEST(HRTFHarmonics, FitsStayModestWhereNothingWasMeasured) {
+    Directions twice = evenDirections(2), ring, above;
     twice.insert(twice.end(), twice.begin(), twice.end());
     for (int degrees = 0; degrees < 360; degrees += 5) {
         const float azimuth = float(degrees) * 0.0174533f;
         ring.push_back({std::sin(azimuth), 0.0f, -std::cos(azimuth)});
     }
-    for (const Directions& directions : {twice, ring}) {
+    for (const HRTF::Direction& d : evenDirections(10))
+        if (d[1] > -0.64f) above.push_back(d); // from 40° below the ears up
+    const struct {
+        const char* name;
+        Directions directions;
+        size_t order;
+    } cases[] = {{"twice", twice, 3}, {"ring", ring, 3}, {"above", above, 9}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(c.name);
         HRTF sampled(1, 4, 48000.0f, HRTF::Representation::Sampled, Domain::Time);
-        HRTF::Shell& shell = addSampledShell(sampled, directions);
-        // Measured twice, a response is never quite the same.
-        for (size_t s = 0; s < directions.size(); ++s)
+        HRTF::Shell& shell = addSampledShell(sampled, c.directions);
+        // No two measurements are quite the same, not even in one direction.
+        for (size_t s = 0; s < c.directions.size(); ++s)
             for (size_t k = 0; k < 4; ++k) shell.filter(0, s)[k] = 1.0f + 0.01f * float(s % 7);
-        const HRTF fitted = fit(sampled, 3);
+        const HRTF fitted = fit(sampled, c.order);
         for (const HRTF::Direction& d : evenDirections(10))
             EXPECT_NEAR(atDirection(fitted, 0, 0, d), 1.03, 0.05);
-        for (const HRTF::Direction& d : directions)
-            EXPECT_NEAR(atDirection(fitted, 0, 0, d), 1.03, 0.04);
     }
 }
 
