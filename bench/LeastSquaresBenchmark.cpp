@@ -1,6 +1,7 @@
 #include <benchmark/benchmark.h>
 
 #include "Clock.h"
+#include "MultiplyAdd.h"
 #include "math/LeastSquares.h"
 #include "math/Random.h"
 
@@ -13,19 +14,6 @@ constexpr size_t sides = 512;
 void fillWithNoise(Matrix<float>& matrix) {
     Random<float, Xoroshiro128Plus> random(1);
     for (size_t i = 0; i < matrix.size(); ++i) matrix.data()[i] = 2.0f * random.next() - 1.0f;
-}
-
-/// The floor: nothing but as many multiplications and additions, on data in the fastest cache, with
-/// enough sums side by side that none waits for another.
-void multiplyAdd(size_t count) {
-    using Sums = SIMDArray<float, 32>;
-    static Sums x[64];
-    Sums sums;
-    for (size_t done = 0; done < count; done += 64 * Sums::size()) {
-        for (const Sums& row : x) sums += row * 0.5f;
-        benchmark::DoNotOptimize(sums);
-        benchmark::ClobberMemory();
-    }
 }
 
 /// As when the filters of an HRTF are fitted with spherical harmonics: one matrix for hundreds of

@@ -77,6 +77,18 @@ enum {
     qevAudioError_OutOfRange = -1005       /* a setting beyond its limits */
 };
 
+/* A file, or whatever else the engine shall read or write. Each function gets `user`. Readers need
+ * no `write`, and writers no `read`. */
+typedef struct qevAudioSerializer {
+    /* Both return how many bytes they moved. Fewer than asked for are a failure. */
+    size_t (*read)(void* user, void* destination, size_t size);
+    size_t (*write)(void* user, const void* source, size_t size);
+    /* Moves by `offset` bytes from where it stands. Negative for a failure. */
+    int64_t (*seek)(void* user, int64_t offset);
+    void* user;
+} qevAudioSerializer;
+QEV_AUDIO_RECORD(qevAudioSerializer, 32, user, 24);
+
 /* ------------------------------------------------------------------------------------------------
  * Sounds
  *

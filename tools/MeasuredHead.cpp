@@ -1,7 +1,5 @@
 #include "MeasuredHead.h"
 
-#include <mysofa.h>
-
 #include <algorithm>
 #include <cmath>
 #include <numbers>
@@ -9,6 +7,7 @@
 #include <string>
 
 #include "QEVAudio/QEVAudio_Fft.h"
+#include "SofaFile.h"
 
 namespace {
 
@@ -44,10 +43,7 @@ MeasuredHead::Spectrum mix(const MeasuredHead::Spectrum& a, const MeasuredHead::
 } // namespace
 
 MeasuredHead::MeasuredHead(const char* path) {
-    // mysofa_open would resample the responses and change their levels.
-    int error = 0;
-    MYSOFA_HRTF* const file = mysofa_load(path, &error);
-    if (!file) throw std::runtime_error(std::string("Can't read ") + path);
+    const SofaFile file = loadSofaFile(path);
     hertzPerBin_ = file->DataSamplingRate.values[0] / kFftLength;
     const size_t length = std::min(file->N, unsigned(kFftLength));
     QevHQ::Fft fft(QevHQ::Fft::Real, kFftLength);
@@ -56,7 +52,6 @@ MeasuredHead::MeasuredHead(const char* path) {
         const float* const leftEar = file->DataIR.values + i * file->R * file->N;
         rings_[int(std::lround(elevation))].push_back(logMagnitudes(fft, leftEar, length));
     }
-    mysofa_free(file);
 
     if (rings_.size() != 14 || rings_.begin()->first != kLowestElevation) {
         throw std::runtime_error(std::string("Unexpected directions in ") + path);

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <limits>
 #include <numeric>
 #include <utility>
 
@@ -121,7 +120,7 @@ void householderQ(size_t m, size_t n, const float* a, const float* qraux, float*
 }
 
 size_t householderLeastSquares(size_t m, size_t n, const float* a, const float* qraux,
-                               SixteenSides* b, SixteenSides* x) {
+                               float negligible, SixteenSides* b, SixteenSides* x) {
     const size_t stride = std::max(m, n);
     const auto r = [&](size_t i, size_t j) { return a[j * stride + i]; };
     const auto applyReflection = [&](size_t l, SixteenSides* rows) {
@@ -130,9 +129,8 @@ size_t householderLeastSquares(size_t m, size_t n, const float* a, const float* 
 
     // Pivoting leaves the dependent columns for last. From the first diagonal entry that is as good
     // as 0, R holds nothing but rounding errors: dividing by them would drown the solution.
-    constexpr float smallest = std::numeric_limits<float>::epsilon();
     size_t rank = 0;
-    while (rank < std::min(m, n) && !(std::abs(r(rank, rank)) <= smallest)) ++rank;
+    while (rank < std::min(m, n) && !(std::abs(r(rank, rank)) <= negligible)) ++rank;
 
     if (n <= m) {
         for (size_t l = 0; l < rank; ++l) applyReflection(l, b);

@@ -31,8 +31,10 @@ using SixteenSides = SIMDArray<float, 16>;
 /// are in pivoted order. n > m: a is the pivoted reduction of the transpose, and the rows of b are
 /// in pivoted order. x is the shortest solution.
 ///
+/// The rank ends at the first diagonal entry of R that is at most `negligible`.
+///
 /// b is m rows, overwritten; x is n rows.
 size_t householderLeastSquares(size_t m, size_t n, const float* a, const float* qraux,
-                               SixteenSides* b, SixteenSides* x);
+                               float negligible, SixteenSides* b, SixteenSides* x);
 
 } // namespace qeva::math

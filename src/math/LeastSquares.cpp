@@ -1,10 +1,12 @@
 #include "math/LeastSquares.h"
 
 #include <algorithm>
+#include <cmath>
+#include <limits>
 
 namespace qeva::math {
 
-bool LeastSquares::factor(const Matrix<float>& a) {
+bool LeastSquares::factor(const Matrix<float>& a, Remainder negligible) {
     if (a.isEmpty()) return false;
     rows_ = a.rows();
     cols_ = a.cols();
@@ -17,6 +19,9 @@ bool LeastSquares::factor(const Matrix<float>& a) {
     pivots_.resize(factor_.cols(), 1);
     householderReduction(factor_.rows(), factor_.cols(), factor_.data(), qraux_.data(),
                          norms_.data(), pivots_.data());
+    negligible_ = std::numeric_limits<float>::epsilon();
+    if (negligible == Remainder::Relative)
+        negligible_ *= float(factor_.rows()) * std::abs(factor_(0, 0));
     b_.resize(rows_, 1);
     x_.resize(cols_, 1);
     return true;
@@ -34,8 +39,8 @@ void LeastSquares::solve(const float* b, size_t bStride, float* x, size_t xStrid
             target = 0.0f;
             std::copy_n(row, count, &target[0]);
         }
-        rank_ = householderLeastSquares(rows_, cols_, factor_.data(), qraux_.data(), b_.data(),
-                                        x_.data());
+        rank_ = householderLeastSquares(rows_, cols_, factor_.data(), qraux_.data(), negligible_,
+                                        b_.data(), x_.data());
         for (size_t j = 0; j < cols_; ++j)
             std::copy_n(&x_(j, 0)[0], count, x + (unknownsMoved ? pivots[j] : j) * xStride + first);
     }

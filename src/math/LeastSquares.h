@@ -9,13 +9,18 @@ namespace qeva::math {
 /// shortest x when there are fewer. Keep one to solve many systems: it keeps its memory.
 ///
 /// Unknowns whose columns depend on others are 0, and equations that depend on others are left out.
-/// They are recognised by a remainder of at most 1.2e-7, whatever the scale of a, so rounding
-/// errors in a matrix of large values can hide them.
 class LeastSquares {
 public:
+    /// How little must remain of a column or an equation, once the others are taken out of it, for
+    /// it to count as dependent on them.
+    enum class Remainder {
+        Absolute, ///< 1.2e-7: rounding errors in a matrix of large values can hide dependence.
+        Relative, ///< The rounding errors to expect in a matrix of such size and values.
+    };
+
     /// Factors a, once for all right-hand sides that come with it. False when a is empty, and then
     /// nothing changes.
-    bool factor(const Matrix<float>& a);
+    bool factor(const Matrix<float>& a, Remainder negligible = Remainder::Absolute);
 
     /// Solves for many right-hand sides side by side: equation i of side k is b[i × bStride + k],
     /// and unknown j of its solution x[j × xStride + k]. Each solution is the same as if it had
@@ -32,6 +37,7 @@ public:
 private:
     size_t rows_ = 0;
     size_t cols_ = 0;
+    float negligible_ = 0.0f;
     Matrix<float> factor_;
     Matrix<float> qraux_;
     Matrix<float> norms_;

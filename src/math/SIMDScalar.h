@@ -101,6 +101,12 @@ inline float dot3(Vector4 a, Vector4 b) {
     return _mm_cvtss_f32(_mm_add_ss(_mm_add_ss(p, y), _mm_movehl_ps(p, p)));
 }
 
+/// The direction with a length of 1, or 0 for 0.
+inline Vector4 normalize(Vector4 direction) {
+    const Vector4 squared = dot3(direction, direction);
+    return squared.x() > 0.0f ? direction / sqrt(squared) : Vector4();
+}
+
 inline Vector4 cross(Vector4 a, Vector4 b) {
     const auto yzx = [](__m128 v) { return _mm_shuffle_ps(v, v, _MM_SHUFFLE(3, 0, 2, 1)); };
     const __m128 zxy =

@@ -8,7 +8,7 @@
 #include "plugin/EffectBlock.h"
 #include "plugin/EffectParameters.h"
 #include "plugin/HostOutput.h"
-#include "plugin/XAQGlobalState.h"
+#include "plugin/XAQ_Global.h"
 
 namespace HalvetSpatializerReflection {
 
@@ -67,10 +67,8 @@ XAQRoomModel roomOf(const EffectParameters<Parameter_Count>& parameters) {
 /// Describes the room to the layer. Each block does it again, so that changes are heard soon, and
 /// by a new context too.
 void EarlyReflections(const EffectData& data) {
-    const std::lock_guard lock(s_xaq_globals.lock);
     XAQ_EnableEarlyReflections(roomOf(data.parameters));
-    if (s_xaq_globals.isInitialised())
-        XAQ_SetSharedReverbWetLeveldB(data.parameters[Parameter_SharedReverbWet]);
+    XAQ_SetSharedReverbWetLeveldB(data.parameters[Parameter_SharedReverbWet]);
 }
 
 // Callbacks

@@ -59,6 +59,23 @@ TEST(LeastSquares, FewerEquationsGiveTheShortestSolution) {
     expectNear(x, matrix({{3}, {0}, {0}}), 1e-6f);
 }
 
+TEST(LeastSquares, TellsDependenceFromRoundingAtAnyScale) {
+    // The last column is the sum of two others, but for rounding errors of about 1e-7 times the
+    // scale. Were it taken for independent, they would be blown up into a large solution.
+    for (const float scale : {1e-8f, 1.0f, 1e3f}) {
+        Matrix<float> a = noise(300, 4);
+        for (size_t i = 0; i < a.size(); ++i) a.data()[i] *= scale;
+        for (size_t i = 0; i < a.rows(); ++i) a(i, 3) = a(i, 0) + a(i, 1);
+        LeastSquares solver;
+        ASSERT_TRUE(solver.factor(a, LeastSquares::Remainder::Relative));
+        const Matrix<float> b = noise(300, 1);
+        Matrix<float> x(4, 1);
+        solver.solve(b.data(), 1, x.data(), 1, 1);
+        EXPECT_EQ(solver.rank(), 3u) << scale;
+        for (size_t j = 0; j < 4; ++j) EXPECT_LT(std::abs(x(j, 0)) * scale, 1) << scale;
+    }
+}
+
 TEST(LeastSquares, ManySidesAtOnceAreTheSameBits) {
     constexpr size_t sides = 37, bStride = 40, xStride = 39;
     for (const auto& a : {noise(20, 9), noise(9, 20)}) {

@@ -1,0 +1,124 @@
+#include "Clock.h"
+#include "MeasuredSet.h"
+#include "MultiplyAdd.h"
+#include "dsp/FrequencyBands.h"
+#include "hrtf/DefaultHRTF.h"
+#include "hrtf/PropagationDTF.h"
+#include "hrtf/SHHRTF.h"
+
+using namespace qeva;
+
+namespace {
+
+/// Runs work and its floor in turns.
+template <typename Work, typename Floor>
+void compare(benchmark::State& state, Work work, Floor floor) {
+    double worked = 0, least = 0;
+    for (auto _ : state) {
+        const double start = seconds();
+        work();
+        benchmark::ClobberMemory();
+        const double middle = seconds();
+        floor();
+        benchmark::ClobberMemory();
+        least += seconds() - middle;
+        worked += middle - start;
+        state.SetIterationTime(middle - start);
+    }
+    state.counters["ratio to floor"] = worked / least;
+}
+
+/// The multiplications and additions of a least-squares fit by reflections.
+size_t fitOperations(size_t directions, size_t order, size_t sides) {
+    size_t operations = 0;
+    for (size_t l = 0; l < (order + 1) * (order + 1); ++l)
+        operations += (2 * (directions - l) + l) * sides;
+    return operations;
+}
+
+/// From the file that a game brings to what the engine renders with. The floor is the fits alone.
+void prepareHead(benchmark::State& state) {
+    constexpr size_t order = 3, bands = 12, length = 1024;
+    const HRTF measured = makeMeasuredSet();
+    const size_t directions = measured.shell(0).sampleCount;
+    std::vector<math::SIMDArray<float, bands>> spectra(length, 1.0f);
+    SHHRTF broadband, multiband;
+    compare(
+        state,
+        [&] {
+            broadband.initializeBroadband(measured, 128, 48000.0f, order);
+            multiband.initializeMultiband(measured, length, 48000.0f, order, bands, spectra.data());
+        },
+        [&] { multiplyAdd(fitOperations(directions, order, 2 * (128 + length))); });
+}
+BENCHMARK(prepareHead)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// The same for a directivity, inside an update.
+void prepareDirectivity(benchmark::State& state) {
+    constexpr size_t order = 9;
+    const HRTF measured = makeMeasuredSet();
+    const size_t directions = measured.shell(0).sampleCount;
+    const FrequencyBands bands(12, 40.0f, 15000.0f);
+    PropagationDTF dtf;
+    compare(
+        state, [&] { dtf.initialize(&measured, bands, order); },
+        [&] { multiplyAdd(fitOperations(directions, order, measured.fftSize() / 2 + 1)); });
+}
+BENCHMARK(prepareDirectivity)->UseManualTime()->Unit(benchmark::kMillisecond);
+
+/// The two ears of a direct sound, 1000 times: microseconds are nanoseconds of one. The floor is
+/// the weighted sum over their filters, and a transform for each if these are spectra.
+void interpolate(benchmark::State& state, const HRTF& set, size_t filters) {
+    HRTF::ThreadLocalData scratch;
+    float ears[2][256];
+    float* const outputs[] = {ears[0], ears[1]};
+    math::FFTReal<float> fft(256);
+    alignas(16) float spectrum[256] = {};
+    compare(
+        state,
+        [&] {
+            for (int i = 0; i < 1000; ++i) {
+                const HRTF::Direction direction = {float(i % 37) - 18.5f, float(i % 29) - 14.5f,
+                                                   float(i % 23) - 11.5f};
+                set.interpolate(HRTF::Domain::Time, {}, HRTF::Interpolation::Blend, direction,
+                                outputs, nullptr, &scratch);
+            }
+        },
+        [&] {
+            multiplyAdd(1000 * 2 * 256 * filters);
+            if (set.domain() == HRTF::Domain::Time) return;
+            for (int i = 0; i < 2000; ++i) fft.setup.inverse(spectrum, spectrum);
+        });
+}
+
+void interpolateMeasured(benchmark::State& state) { interpolate(state, makeMeasuredSet(), 3); }
+BENCHMARK(interpolateMeasured)->UseManualTime()->Unit(benchmark::kMicrosecond);
+
+void interpolateDefault(benchmark::State& state) {
+    HRTF head;
+    HRTF::readInternalHRTF(defaultHRTFData, std::size(defaultHRTFData), head);
+    interpolate(state, head, 16);
+}
+BENCHMARK(interpolateDefault)->UseManualTime()->Unit(benchmark::kMicrosecond);
+
+/// A listener turns the head. Argument: the order. The floor is the multiplications and additions.
+void turnHead(benchmark::State& state) {
+    constexpr size_t bands = 12, length = 1024;
+    const size_t order = size_t(state.range(0));
+    HRTF head;
+    HRTF::readInternalHRTF(defaultHRTFData, std::size(defaultHRTFData), head);
+    std::vector<math::SIMDArray<float, bands>> spectra(length, 1.0f);
+    SHHRTF multiband, turned;
+    multiband.initializeMultiband(head, length, 48000.0f, order, bands, spectra.data());
+    size_t operations = 0;
+    for (size_t l = 1; l <= order; ++l)
+        operations += (2 * l + 1) * (2 * l + 1) * multiband.planeSize();
+    const math::AffineTransform::Basis axes = {{0, 0, -1}, {0.6f, 0.8f, 0}, {0.8f, -0.6f, 0}};
+    compare(
+        state, [&] { multiband.rotate(axes, turned); }, [&] { multiplyAdd(operations); });
+}
+BENCHMARK(turnHead)->Arg(1)->Arg(3)->Arg(5)->UseManualTime()->Unit(benchmark::kMicrosecond);
+
+} // namespace
+
+BENCHMARK_MAIN();

@@ -1,0 +1,35 @@
+#include "hrtf/DefaultHRTF.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <iterator>
+
+#include "hrtf/HRTF.h"
+
+using namespace qeva;
+
+namespace {
+
+TEST(DefaultHRTF, HearsEachSideWithItsEar) {
+    HRTF head;
+    ASSERT_TRUE(HRTF::readInternalHRTF(defaultHRTFData, std::size(defaultHRTFData), head));
+    const auto leftOverRight = [&](HRTF::Direction direction) {
+        float ears[2][256];
+        float* const outputs[] = {ears[0], ears[1]};
+        EXPECT_EQ(head.interpolate(HRTF::Domain::Time, {}, HRTF::Interpolation::Blend, direction,
+                                   outputs, nullptr, nullptr),
+                  256u);
+        double energies[2] = {};
+        for (const size_t ear : {0, 1})
+            for (const float tap : ears[ear]) energies[ear] += tap * tap;
+        return 10.0 * std::log10(energies[0] / energies[1]); // dB
+    };
+    const double left = leftOverRight({-1.0f, 0.0f, 0.0f});
+    EXPECT_GT(left, 12.0);
+    EXPECT_LT(left, 17.0);
+    EXPECT_NEAR(leftOverRight({1.0f, 0.0f, 0.0f}), -left, 0.1);
+    EXPECT_NEAR(leftOverRight({0.0f, 0.0f, -1.0f}), 0.0, 0.1);
+}
+
+} // namespace

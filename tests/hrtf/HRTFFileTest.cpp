@@ -1,0 +1,138 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <cstring>
+#include <filesystem>
+
+#include "hrtf/HRTF.h"
+#include "platform/Serializer.h"
+
+namespace {
+
+using qeva::HRTF;
+using Domain = HRTF::Domain;
+using Representation = HRTF::Representation;
+
+/// Two ears, three samples per shell, every value another number.
+HRTF numberedSet(Representation representation, Domain domain, size_t shellCount) {
+    HRTF set(2, 10, 48000.0f, representation, domain);
+    float number = 0.0f;
+    for (size_t i = 0; i < shellCount; ++i) {
+        HRTF::Shell& shell = set.editShell(set.addShell(1.0f + float(i), 3));
+        for (size_t c = 0; c < 2; ++c)
+            for (size_t s = 0; s < 3; ++s)
+                for (size_t k = 0; k < set.valuesPerFilter(); ++k) shell.filter(c, s)[k] = ++number;
+        for (size_t j = 0; j < shell.delays.size(); ++j) shell.delays[j] = ++number;
+        for (HRTF::Direction& d : shell.directions) d = {++number, ++number, ++number};
+    }
+    return set;
+}
+
+std::vector<unsigned char> write(const HRTF& set) {
+    size_t size = 0;
+    EXPECT_TRUE(HRTF::writeInternalHRTF(nullptr, size, set));
+    std::vector<unsigned char> file(size);
+    EXPECT_TRUE(HRTF::writeInternalHRTF(file.data(), size, set));
+    return file;
+}
+
+TEST(HRTFFile, ReadsBackWhatItWrote) {
+    const struct {
+        Representation representation;
+        Domain domain;
+        size_t shellCount, size;
+    } cases[] = {
+        {Representation::Sampled, Domain::Time, 1, 332},
+        {Representation::Sampled, Domain::Magnitude, 2, 48 + 2 * (8 + 2 * 3 * (9 + 1) * 4 + 36)},
+        {Representation::SphericalHarmonics, Domain::Spectrum, 1, 48 + 8 + 2 * 3 * 16 * 4},
+        {Representation::SphericalHarmonics, Domain::LogMagnitude, 0, 48},
+    };
+    for (const auto& c : cases) {
+        const HRTF set = numberedSet(c.representation, c.domain, c.shellCount);
+        const auto file = write(set);
+        EXPECT_EQ(file.size(), c.size);
+
+        HRTF read;
+        ASSERT_TRUE(HRTF::readInternalHRTF(file.data(), file.size(), read));
+        EXPECT_EQ(read.domain(), c.domain);
+        EXPECT_EQ(read.representation(), c.representation);
+        EXPECT_EQ(read.length(), 10u);
+        EXPECT_EQ(read.sampleRate(), 48000.0f);
+        ASSERT_EQ(read.shellCount(), c.shellCount);
+        for (size_t i = 0; i < c.shellCount; ++i) {
+            EXPECT_EQ(read.shell(i).radius, set.shell(i).radius);
+            EXPECT_EQ(read.shell(i).delays.size(), set.shell(i).delays.size());
+            EXPECT_EQ(read.shell(i).directions.size(), set.shell(i).directions.size());
+        }
+        EXPECT_EQ(write(read), file);
+    }
+}
+
+TEST(HRTFFile, RefusesDamagedFilesAndLeavesTheSetAlone) {
+    const auto file = write(numberedSet(Representation::Sampled, Domain::Magnitude, 2));
+    HRTF set = numberedSet(Representation::SphericalHarmonics, Domain::Time, 1);
+    const auto before = write(set);
+    const uint64_t serialNumber = set.serialNumber();
+
+    for (size_t size = 0; size < file.size(); ++size) {
+        // A block of its own, so that the address sanitizer sees its end.
+        const std::vector<unsigned char> cut(file.begin(), file.begin() + long(size));
+        EXPECT_FALSE(HRTF::readInternalHRTF(cut.data(), cut.size(), set)) << size;
+    }
+
+    const double notARate = NAN, zero = 0.0, tooHigh = 1e300;
+    const float notARadius = NAN;
+    const uint32_t ones = 0xFFFFFFFF, two = 2, smaller = 8;
+    const struct {
+        size_t offset;
+        const void* value;
+        size_t size;
+    } damages[] = {
+        {7, &two, 1},       {10, &two, 2},        {16, &ones, 4},
+        {20, &ones, 4},     {24, &ones, 4},       {28, &ones, 4},
+        {32, &ones, 4},     {36, &ones, 4},       {36, &smaller, 4},
+        {40, &notARate, 8}, {40, &zero, 8},       {40, &tooHigh, 8},
+        {48, &ones, 4},     {52, &notARadius, 4}, {48 + 8 + 240, &notARadius, 4},
+    };
+    for (const auto& damage : damages) {
+        auto damaged = file;
+        std::memcpy(&damaged[damage.offset], damage.value, damage.size);
+        EXPECT_FALSE(HRTF::readInternalHRTF(damaged.data(), damaged.size(), set)) << damage.offset;
+    }
+    EXPECT_EQ(set.serialNumber(), serialNumber);
+    EXPECT_EQ(write(set), before);
+}
+
+TEST(HRTFFile, SaysWhenItCouldNotBeWritten) {
+    const HRTF set = numberedSet(Representation::Sampled, Domain::Time, 1);
+    std::vector<unsigned char> block(331);
+    size_t size = block.size();
+    EXPECT_FALSE(HRTF::writeInternalHRTF(block.data(), size, set));
+    EXPECT_FALSE(HRTF::writeInternalHRTF(nullptr, size, set));
+    EXPECT_FALSE(HRTF::writeInternalHRTF(static_cast<const char*>(nullptr), set));
+    // The system notices only when the file is closed.
+    EXPECT_FALSE(HRTF::writeInternalHRTF("/dev/full", set));
+
+    const std::string path = testing::TempDir() + "halvet.hrtf";
+    HRTF read;
+    EXPECT_TRUE(HRTF::writeInternalHRTF(path.c_str(), set));
+    EXPECT_TRUE(HRTF::readInternalHRTF(path.c_str(), read));
+    std::filesystem::remove(path);
+    EXPECT_FALSE(HRTF::readInternalHRTF(path.c_str(), read));
+    EXPECT_EQ(write(read), write(set));
+}
+
+TEST(Serializer, MemoryStreamsStopAtTheirEnds) {
+    uint8_t bytes[4] = {1, 2, 3, 4};
+    qeva::MemoryStream stream{bytes, 4};
+    uint8_t read[4] = {};
+    EXPECT_EQ(qeva::memorySeekCallback(&stream, -1), 0);
+    EXPECT_EQ(qeva::memorySeekCallback(&stream, 3), 3);
+    EXPECT_EQ(qeva::memoryReadCallback(&stream, read, 4), 1u);
+    EXPECT_EQ(read[0], 4);
+    EXPECT_EQ(qeva::memorySeekCallback(&stream, INT64_MIN), 4);
+    EXPECT_EQ(qeva::memorySeekCallback(&stream, INT64_MAX), 4);
+    EXPECT_EQ(qeva::memoryWriteCallback(&stream, read, 1), 0u);
+}
+
+} // namespace

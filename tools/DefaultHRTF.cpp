@@ -1,0 +1,114 @@
+#include "hrtf/DefaultHRTF.h"
+
+#include <cmath>
+#include <cstdio>
+#include <numbers>
+#include <vector>
+
+#include "SofaFile.h"
+#include "hrtf/HRTF.h"
+
+using qeva::HRTF;
+
+namespace {
+
+constexpr size_t kLength = 256;
+constexpr float kSampleRate = 48000.0f;
+constexpr size_t kOrder = 3;
+
+/// Nothing was measured below this elevation, in degrees.
+constexpr float kLowestElevation = -40.0f;
+/// How many directions take its place there, 10 degrees from ring to ring.
+constexpr int kRingsBelow[] = {46, 36, 25, 13, 1};
+
+/// Azimuth counts from the front to the left, both in degrees.
+HRTF::Direction toDirection(float azimuth, float elevation) {
+    constexpr float radians = std::numbers::pi_v<float> / 180.0f;
+    const float level = std::cos(elevation * radians);
+    return {-level * std::sin(azimuth * radians), std::sin(elevation * radians),
+            -level * std::cos(azimuth * radians)};
+}
+
+/// The measured directions, and below them copies of the nearest ones.
+HRTF loadMeasuredSet(const char* path) {
+    const SofaFile file = loadSofaFile(path);
+    struct Sample {
+        HRTF::Direction direction;
+        size_t measurement;
+    };
+    std::vector<Sample> samples;
+    for (size_t i = 0; i < file->M; ++i) {
+        const float* position = file->SourcePosition.values + i * file->C;
+        samples.push_back({toDirection(position[0], position[1]), i});
+    }
+    const auto nearest = [&, count = file->M](const HRTF::Direction& to) {
+        const auto closeness = [&](const Sample& sample) {
+            const HRTF::Direction& d = sample.direction;
+            return d[0] * to[0] + d[1] * to[1] + d[2] * to[2];
+        };
+        size_t best = 0;
+        for (size_t i = 1; i < count; ++i)
+            if (closeness(samples[i]) > closeness(samples[best])) best = i;
+        return best;
+    };
+    float elevation = kLowestElevation;
+    for (const int count : kRingsBelow) {
+        elevation -= 10.0f;
+        for (int i = 0; i < count; ++i) {
+            const float azimuth = 360.0f * float(i) / float(count);
+            // From the pole, the whole lowest ring is equally far. The front keeps it symmetrical.
+            const size_t copied = nearest(toDirection(azimuth, kLowestElevation));
+            samples.push_back({toDirection(azimuth, elevation), copied});
+        }
+    }
+
+    HRTF set(file->R, file->N, file->DataSamplingRate.values[0], HRTF::Representation::Sampled,
+             HRTF::Domain::Time);
+    HRTF::Shell& shell = set.editShell(set.addShell(1.0f, samples.size()));
+    for (size_t s = 0; s < samples.size(); ++s) {
+        shell.directions[s] = samples[s].direction;
+        for (size_t ear = 0; ear < file->R; ++ear) {
+            const size_t response = samples[s].measurement * file->R + ear;
+            std::copy_n(file->DataIR.values + response * file->N, file->N, shell.filter(ear, s));
+        }
+    }
+    return set;
+}
+
+void check(bool succeeded, const char* step) {
+    if (!succeeded) throw std::runtime_error(std::string("Can't ") + step);
+}
+
+HRTF makeDefaultSet(const HRTF& measured) {
+    HRTF magnitudes, equalized, harmonics;
+    check(measured.convertFormat(magnitudes, kLength, kSampleRate, HRTF::Representation::Sampled,
+                                 HRTF::Domain::Magnitude, HRTF::Phase::Minimum, {}, nullptr),
+          "convert the measured head");
+    check(magnitudes.equalize(equalized, HRTF::Equalization::DiffuseField), "equalise the head");
+    // Equalising leaves the two ears 1 together; each should be.
+    const std::vector<float> twice(kLength / 2 + 1, 2.0f);
+    check(equalized.applyEQCurve(twice.data()), "set the head's level");
+    check(equalized.convertFormat(harmonics, kLength, kSampleRate,
+                                  HRTF::Representation::SphericalHarmonics, HRTF::Domain::Spectrum,
+                                  HRTF::Phase::Minimum, {.order = kOrder}, nullptr),
+          "convert the head to harmonics");
+    return harmonics;
+}
+
+} // namespace
+
+int main(int argc, char** argv) try {
+    if (argc != 3) {
+        std::fprintf(stderr, "Usage: %s <measured head.sofa> <output>\n", argv[0]);
+        return 1;
+    }
+    const HRTF head = makeDefaultSet(loadMeasuredSet(argv[1]));
+    size_t size = 0;
+    check(HRTF::writeInternalHRTF(nullptr, size, head) && size == sizeof(qeva::defaultHRTFData),
+          "make a head of the declared size");
+    check(HRTF::writeInternalHRTF(argv[2], head), "write the head");
+    return 0;
+} catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+}

@@ -1,0 +1,23 @@
+#pragma once
+
+#include <mysofa.h>
+
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+struct FreeSofaFile {
+    void operator()(MYSOFA_HRTF* file) const { mysofa_free(file); }
+};
+
+/// The responses of a measured head, as they were measured.
+using SofaFile = std::unique_ptr<MYSOFA_HRTF, FreeSofaFile>;
+
+/// Throws when it can't read the file.
+inline SofaFile loadSofaFile(const char* path) {
+    // mysofa_open would resample the responses and change their levels.
+    int error = 0;
+    SofaFile file(mysofa_load(path, &error));
+    if (!file) throw std::runtime_error(std::string("Can't read ") + path);
+    return file;
+}
