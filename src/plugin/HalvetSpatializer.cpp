@@ -6,6 +6,7 @@
 #include <utility>
 #include <vector>
 
+#include "QEVAudio/QEVAudio_Dsp.h"
 #include "QEVAudio/QEVAudio_Vector.h"
 #include "plugin/EffectBlock.h"
 #include "plugin/EffectParameters.h"
@@ -17,6 +18,7 @@ namespace HalvetSpatializer {
 namespace {
 
 using Vector = QEV::Vector3<float>;
+namespace Dsp = QevHQ::Dsp;
 
 constexpr HostParameterDefinition parameters[Parameter_Count] = {
     {"Gain", "db", "AudioSource Gain", 0, 24, 0},
@@ -176,10 +178,8 @@ bool decode(const EffectBlock& block, EffectData& data, const HostPlacement& pla
     placeListener(placement);
     XAQ_SetAmbisonicRenderMode(slot, XAQAmbisonicInstance::HalvetAmbiMode);
     const bool decoded = !block.decode(slot, input, scratch.stereo.data());
-    for (size_t i = 0; i < scratch.left.size(); ++i) {
-        scratch.left[i] = scratch.stereo[2 * i];
-        scratch.right[i] = scratch.stereo[2 * i + 1];
-    }
+    Dsp::deinterleave2x32(scratch.stereo.data(), scratch.left.data(), scratch.right.data(),
+                          int(scratch.left.size()));
     report(decoded ? AmbisonicStatus_Decoding : AmbisonicStatus_Failed);
     return true;
 }
@@ -253,14 +253,17 @@ int process(UnityAudioEffectState* state, float* input, float* output, uint32_t 
         return 1;
     }
     scratch.resize(frames);
-    for (size_t i = 0; i < frames; ++i) scratch.mono[i] = input[i * inputChannels];
+    if (inputChannels == 2) { // as almost always, and faster; only the first channel counts
+        Dsp::deinterleave2x32(input, scratch.mono.data(), scratch.right.data(), int(frames));
+    } else {
+        for (size_t i = 0; i < frames; ++i) scratch.mono[i] = input[i * inputChannels];
+    }
     if (!data->voice) {
         pan(*data, *placement, frames);
     } else if (!state->ambisonicData || !decode(block, *data, *placement, input, inputChannels)) {
         spatialize(block, *data, *placement);
     }
-    ears.clear();
-    ears.add(scratch.left.data(), scratch.right.data());
+    ears.write(scratch.left.data(), scratch.right.data());
     return 0;
 }
 

@@ -65,13 +65,16 @@ public:
     }
 
     /// Plays a block of interleaved samples.
+    void process(float* input, float* output, uint32_t frames, int inputChannels,
+                 int outputChannels) {
+        definition_.process(&state, input, output, frames, inputChannels, outputChannels);
+    }
     const std::vector<float>& play(const std::vector<float>& input, int inputChannels = 1,
                                    int outputChannels = 2) {
         const size_t frames = input.size() / inputChannels;
-        output_.assign(frames * outputChannels, kNobodyWrote);
         input_ = input;
-        definition_.process(&state, input_.data(), output_.data(), uint32_t(frames), inputChannels,
-                            outputChannels);
+        output_.assign(frames * outputChannels, kNobodyWrote);
+        process(input_.data(), output_.data(), uint32_t(frames), inputChannels, outputChannels);
         return output_;
     }
 

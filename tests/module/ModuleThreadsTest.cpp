@@ -10,14 +10,15 @@
 namespace {
 
 TEST(ModuleThreads, ScriptsChangeEverythingWhileTheMixerPlays) {
-    constexpr int frames = 64, blocks = 300, voices = 3;
+    constexpr int frames = 64, blocks = 300;
     const Module module;
-    FROM(module, voiceLimit) = voices;
+    FROM(module, voiceLimit) = 4;
     const std::vector<float> sound(frames, 0.5f), field(4 * frames, 0.5f), music(2 * frames);
 
     Bus bus(module, frames);
     Source steady(module, frames), decoded(module, frames), other(module, frames);
     decoded.playField();
+    decoded.play(field, 4); // it holds a voice from now on
     std::atomic<int> mixers = 2;
     std::thread first([&] {
         for (int i = 0; i < blocks; ++i) {
@@ -39,7 +40,7 @@ TEST(ModuleThreads, ScriptsChangeEverythingWhileTheMixerPlays) {
         for (int round = 0; mixers > 0; ++round) {
             FROM(module, voiceLimit) = 1 + round % 4;
             FROM(module, XAQ_InitSpatializerContext)
-            (48000, round % 2 ? frames : 2 * frames, 0, 100, voices, 6);
+            (48000, round % 2 ? frames : 2 * frames, 0, 100, 1 + round % 3, 6);
             FROM(module, XAQ_SetReflectionsEnabled)(round % 3, round % 5);
             FROM(module, XAQ_SetFalloffRange)(1, float(round + 2));
             FROM(module, XAQ_SetReflectionModel)(round % 4);
