@@ -1,6 +1,7 @@
 #include "plugin/ScriptEntryPoints.h"
 
 #include "LayerTest.h"
+#include "module/GameMixer.h"
 
 namespace {
 
@@ -62,6 +63,18 @@ TEST_F(Scripts, DescribeTheRoomAndReadItBack) {
     BRYK_GetGlobalRoomReflectionValues(&early, &reverb, &x, &y, &z);
     EXPECT_THAT((std::vector{early, reverb}), ElementsAre(true, false));
     EXPECT_THAT((std::vector{x, y, z}), ElementsAre(6, 3, 4));
+}
+
+/// Scripts know nothing but names. Some are second names of the layer's functions.
+TEST(ScriptNames, AreThoseOfTheModule) {
+    const Module module;
+    EXPECT_EQ(&module.find<char>("DYX_SetHeadSize"), &module.find<char>("XAQ_SetHeadSize"));
+    for (const char* name :
+         {"BRYK_SetListenerVectors", "BRYK_InitAmbisonics", "DYX_CreateFreeFieldStream",
+          "DYX_Unity_SetReflectionModel", "XAQ_FillWithNoise", "qevAudio_GetPluginContext",
+          "GetGlobalAudioContext", "voiceLimit", "globalScale", "reflectionSystemEnabled"})
+        EXPECT_NO_THROW(module.find<char>(name));
+    EXPECT_EQ(module.find<const int>("_ZN20XAQAmbisonicInstance14HalvetAmbiModeE"), -1);
 }
 
 } // namespace

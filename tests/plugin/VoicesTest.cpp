@@ -10,11 +10,11 @@ using testing::HasSubstr;
 using testing::Not;
 using Voice = XAQSpatializerInstance;
 
-class Contexts : public LayerTest {};
+class MixerContexts : public LayerTest {};
 class Voices : public LayerTest {};
 class Tails : public LayerTest {};
 
-TEST_F(Contexts, RefusalsLeaveTheContextAtWork) {
+TEST_F(MixerContexts, RefusalsLeaveTheContextAtWork) {
     ASSERT_EQ(initialise(), 0);
     void* const working = GetGlobalAudioContext();
     const struct {
@@ -39,7 +39,7 @@ TEST_F(Contexts, RefusalsLeaveTheContextAtWork) {
     }
 }
 
-TEST_F(Contexts, FailedInitialisationsAreTriedAgain) {
+TEST_F(MixerContexts, FailedInitialisationsAreTriedAgain) {
     EXPECT_EQ(initialise(4, frames, 8000), qevAudioError_Unknown);
     EXPECT_EQ(initialise(4, frames, 8000), qevAudioError_Unknown);
     EXPECT_EQ(initialise(), 0);
@@ -47,7 +47,7 @@ TEST_F(Contexts, FailedInitialisationsAreTriedAgain) {
 }
 
 /// The effect of the room may ask for a context before there are sounds.
-TEST_F(Contexts, AreInitialisedWhereTheyAre) {
+TEST_F(MixerContexts, AreInitialisedWhereTheyAre) {
     testing::internal::CaptureStdout();
     void* context = nullptr;
     EXPECT_EQ(qevAudio_GetPluginContext(&context, 6), 0);
