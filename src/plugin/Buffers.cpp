@@ -40,13 +40,6 @@ void XAQ_StereoToMono(const float* left, const float* right, float* output) {
     for (int i = 0; i < frames; ++i) output[i] = 0.5f * (left[i] + right[i]);
 }
 
-void XAQ_RampGainMono(float* samples, float startGain, float endGain) {
-    if (startGain == 1.0f && endGain == 1.0f) return;
-    const int frames = blockLength();
-    const float step = (endGain - startGain) / float(frames);
-    for (int i = 0; i < frames; ++i, startGain += step) samples[i] *= startGain;
-}
-
 qevAudioResult XAQ_FillWithNoise(float* left, float* right, float gain) {
     const int frames = blockLength();
     for (int i = 0; i < frames; ++i) {

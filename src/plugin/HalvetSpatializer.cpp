@@ -258,7 +258,7 @@ int process(UnityAudioEffectState* state, float* input, float* output, uint32_t 
     } else {
         for (size_t i = 0; i < frames; ++i) scratch.mono[i] = input[i * inputChannels];
     }
-    if (!data->voice) {
+    if (XAQ_SpatializerInstanceToIndex(data->voice) < 0) { // a new context may have fewer voices
         pan(*data, *placement, frames);
     } else if (!state->ambisonicData || !decode(block, *data, *placement, input, inputChannels)) {
         spatialize(block, *data, *placement);

@@ -12,30 +12,21 @@ void clear(float* samples, int count) {
     if (samples) std::fill_n(samples, count, 0.0f);
 }
 
-/// A gain that moves evenly over a block, and would reach its target in the next frame.
-class BlockRamp {
-public:
-    BlockRamp(float start, float target)
-        : start_(start), step_((target - start) / float(s_xaq_globals.bufferLength)) {}
-
-    void apply(float* samples, int channels) const {
-        if (start_ == 1.0f && step_ == 0.0f) return;
-        float gain = start_;
-        for (int i = 0; i < s_xaq_globals.bufferLength; ++i, gain += step_)
-            for (int channel = 0; channel < channels; ++channel) *samples++ *= gain;
-    }
-
-private:
-    const float start_, step_;
-};
+/// Moves the gain evenly over a block. It would reach its target in the next frame.
+void ramp(float* samples, int channels, float gain, float target) {
+    if (gain == 1.0f && target == 1.0f) return;
+    const int frames = s_xaq_globals.bufferLength;
+    const float step = (target - gain) / float(frames);
+    for (int i = 0; i < frames; ++i, gain += step)
+        for (int channel = 0; channel < channels; ++channel) *samples++ *= gain;
+}
 
 /// Renders a block with one of the context's functions. `status` stays 0 when nothing was rendered;
 /// a result may tell of a failure although there is sound.
 template <typename Function, typename... Arguments>
 qevAudioResult renderVoice(Voice* voice, Function function, uint32_t& status,
                            Arguments... arguments) {
-    if (!voice || voice->state == Voice::Free) return qevAudioError_InvalidParam;
-    const auto result = callSound(voice, function, &status, arguments...);
+    const auto result = callHeldSound(voice, function, &status, arguments...);
     if (!status) return result;
     if (voice->state != Voice::Draining) voice->state = Voice::Processed;
     std::copy_n(voice->position, 3, voice->previousPosition);
@@ -84,9 +75,8 @@ qevAudioResult XAQ_Spatialize(Voice* voice, unsigned* status, const float* input
         return result;
     }
     if (status) *status = bits;
-    const BlockRamp ramp(startGain, targetGain);
-    ramp.apply(left, 1);
-    ramp.apply(right, 1);
+    ramp(left, 1, startGain, targetGain);
+    ramp(right, 1, startGain, targetGain);
     return result;
 }
 
@@ -101,8 +91,13 @@ qevAudioResult XAQ_SpatializeInterleaved(Voice* voice, unsigned* status, const f
         clear(stereo, 2 * s_xaq_globals.bufferLength);
         return result;
     }
-    BlockRamp(startGain, targetGain).apply(stereo, 2);
+    ramp(stereo, 2, startGain, targetGain);
     return result;
+}
+
+void XAQ_RampGainMono(float* samples, float startGain, float endGain) {
+    const std::lock_guard lock(s_xaq_globals.lock);
+    ramp(samples, 1, startGain, endGain);
 }
 
 // Tails
@@ -155,9 +150,11 @@ EffectBlock::EffectBlock(int frames) : lock_(s_xaq_globals.lock), frames_(frames
 
 qevAudioResult EffectBlock::spatialize(Voice* voice, const float* input, float* left,
                                        float* right) const {
-    clear(left, frames_);
-    clear(right, frames_);
-    if (frames_ != s_xaq_globals.bufferLength) return qevAudioError_InvalidParam;
+    if (frames_ != s_xaq_globals.bufferLength) {
+        clear(left, frames_);
+        clear(right, frames_);
+        return qevAudioError_InvalidParam;
+    }
     return XAQ_Spatialize(voice, nullptr, input, left, right, 1.0f, 1.0f);
 }
 

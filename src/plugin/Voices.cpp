@@ -6,14 +6,6 @@ using Voice = XAQSpatializerInstance;
 
 namespace {
 
-/// Calls a function on the sound of a voice that someone holds.
-template <typename Function, typename... Arguments>
-qevAudioResult callHeldSound(const Voice* voice, Function function, Arguments... arguments) {
-    const std::lock_guard lock(s_xaq_globals.lock);
-    if (!voice || voice->state == Voice::Free) return qevAudioError_InvalidParam;
-    return callSound(voice, function, arguments...);
-}
-
 /// Calls a function that takes lengths in the game's units with lengths in metres.
 template <typename Function, typename... Metres>
 qevAudioResult callWithMetres(const Voice* voice, Function function, Metres... metres) {

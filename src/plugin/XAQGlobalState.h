@@ -61,3 +61,12 @@ qevAudioResult callSound(const XAQSpatializerInstance* voice,
         return qevAudioError_InvalidParam;
     return function(s_xaq_globals.context, voice->index, arguments...);
 }
+
+/// The same, unless nobody holds the voice.
+template <typename Function, typename... Arguments>
+qevAudioResult callHeldSound(const XAQSpatializerInstance* voice, Function function,
+                             Arguments... arguments) {
+    const std::lock_guard lock(s_xaq_globals.lock);
+    if (!voice || voice->state == XAQSpatializerInstance::Free) return qevAudioError_InvalidParam;
+    return callSound(voice, function, arguments...);
+}

@@ -118,6 +118,16 @@ TEST_F(ModuleTest, PansSourcesThatFindNoVoice) {
     EXPECT_FLOAT_EQ(second.play(sound, 1, 1)[0], 1.0f);
 }
 
+TEST_F(ModuleTest, PansSourcesWhoseVoiceIsGone) {
+    Source first(module, kFrames), second(module, kFrames);
+    first.play(sound);
+    second.play(sound);
+    for (const int length : {2 * kFrames, kFrames})
+        FROM(module, XAQ_InitSpatializerContext)(48000, length, 0, 100, 1, 6);
+    second.play(sound);
+    EXPECT_FLOAT_EQ(second.play(sound)[0], 1.0f);
+}
+
 TEST_F(ModuleTest, HearsASourceWhereItIs) {
     Source source(module, kFrames);
     source.place(-2, 0, 0);
