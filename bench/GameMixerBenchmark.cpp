@@ -50,8 +50,9 @@ void gameMixer(benchmark::State& state) {
     for (auto _ : state) playBlock();
     const double total = seconds() - start, renderer = rendererSeconds() - before;
 
-    state.counters["% of real time"] = 100 * total / (double(state.iterations()) * frames / 48000);
-    state.counters["% of it the layer's own"] = 100 * (total - renderer) / total;
+    const double played = double(state.iterations()) * frames / 48000;
+    state.counters["% of real time"] = 100 * total / played;
+    state.counters["% the layer's own"] = 100 * (total - renderer) / played;
     state.counters["ratio to floor"] = total / renderer;
 }
 

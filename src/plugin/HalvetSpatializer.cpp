@@ -253,11 +253,7 @@ int process(UnityAudioEffectState* state, float* input, float* output, uint32_t 
         return 1;
     }
     scratch.resize(frames);
-    if (inputChannels == 2) { // as almost always, and faster; only the first channel counts
-        Dsp::deinterleave2x32(input, scratch.mono.data(), scratch.right.data(), int(frames));
-    } else {
-        for (size_t i = 0; i < frames; ++i) scratch.mono[i] = input[i * inputChannels];
-    }
+    qevAudioShared_strideCopy(scratch.mono.data(), input, int(frames), inputChannels);
     if (XAQ_SpatializerInstanceToIndex(data->voice) < 0) { // a new context may have fewer voices
         pan(*data, *placement, frames);
     } else if (!state->ambisonicData || !decode(block, *data, *placement, input, inputChannels)) {
