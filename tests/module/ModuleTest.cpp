@@ -1,5 +1,6 @@
 #include <gmock/gmock.h>
 
+#include <cmath>
 #include <numeric>
 
 #include "module/GameMixer.h"
@@ -10,7 +11,6 @@
 
 using testing::Each;
 using testing::ElementsAre;
-using testing::FloatEq;
 using testing::FloatNear;
 using testing::Pointwise;
 
@@ -40,7 +40,11 @@ protected:
 
     const Module module;
     const std::vector<float> sound = std::vector<float>(kFrames, 0.5f);
-    const std::vector<float> silence = std::vector<float>(kFrames);
+    const std::vector<float> music = [] {
+        std::vector<float> stereo(2 * kFrames);
+        std::iota(stereo.begin(), stereo.end(), 1.0f);
+        return stereo;
+    }();
 };
 
 TEST_F(ModuleTest, DescribesItsEffects) {
@@ -116,6 +120,8 @@ TEST_F(ModuleTest, PansSourcesThatFindNoVoice) {
     second.spatializer.placement.spatialBlend = 0; // in the middle
     EXPECT_FLOAT_EQ(second.play(sound)[2 * kFrames - 1], 1.0f);
     EXPECT_FLOAT_EQ(second.play(sound, 1, 1)[0], 1.0f);
+    second.place(NAN, 0, 0);
+    EXPECT_FLOAT_EQ(second.play(sound)[0], 1.0f);
 }
 
 TEST_F(ModuleTest, PansSourcesWhoseVoiceIsGone) {
@@ -248,8 +254,6 @@ TEST_F(ModuleTest, GoesSilentWhileAScriptWantsAnotherBlockLength) {
     Bus bus(module, kFrames);
     Source source(module, kFrames);
     source.play(sound);
-    std::vector<float> music(2 * kFrames);
-    std::iota(music.begin(), music.end(), 1.0f);
     for (const int length : {32, 4096}) {
         FROM(module, XAQ_InitSpatializerContext)(48000, length, 0, 10000, 4, 6);
         EXPECT_THAT(source.play(sound), Each(0.0f));
@@ -268,12 +272,10 @@ TEST_F(ModuleTest, FollowsAHostThatAnnouncedAnotherBlockLength) {
 
 TEST_F(ModuleTest, PassesTheBusOnWithoutSources) {
     Bus bus(module, kFrames);
-    std::vector<float> music(2 * kFrames);
-    std::iota(music.begin(), music.end(), 1.0f);
     EXPECT_EQ(bus.play(music, 2), music);
-    EXPECT_THAT(std::vector(&bus.play(music, 2, 4)[4], &bus.play(music, 2, 4)[8]),
-                ElementsAre(3, 4, 0, 0));
-    EXPECT_THAT(bus.play(music, 2, 1)[1], 3.0f);
+    const auto quad = bus.play(music, 2, 4);
+    EXPECT_THAT(std::vector(&quad[4], &quad[8]), ElementsAre(3, 4, 0, 0));
+    EXPECT_EQ(bus.play(music, 2, 1)[1], 3.0f);
 }
 
 TEST_F(ModuleTest, HasReflectionsWhileAnyBusPlaysTheRoom) {
@@ -294,7 +296,7 @@ TEST_F(ModuleTest, AllocatesNothingInABlock) {
     Bus bus(module, kFrames);
     Source source(module, kFrames), field(module, kFrames);
     field.playField();
-    const std::vector<float> four(4 * kFrames, 0.5f), music(2 * kFrames);
+    const std::vector<float> four(4 * kFrames, 0.5f);
     const auto playAll = [&] {
         source.play(sound);
         field.play(four, 4);
