@@ -5,7 +5,7 @@
 #include "module/GameMixer.h"
 #include "plugin/HalvetSpatializer.h"
 #include "plugin/HalvetSpatializerReflection.h"
-#include "plugin/XAQ_Global.h"
+#include "plugin/ScriptEntryPoints.h"
 
 namespace {
 
@@ -37,11 +37,19 @@ TEST(ModuleThreads, ScriptsChangeEverythingWhileTheMixerPlays) {
         --mixers;
     });
     std::thread script([&] {
+        const float size[] = {6, 3, 4}, walls[] = {0.5f, 0.5f, 0.5f, 0.5f, 0.5f, 0.5f};
+        std::vector<float> stereo(4 * frames);
         for (int round = 0; mixers > 0; ++round) {
             FROM(module, voiceLimit) = 1 + round % 4;
             FROM(module, XAQ_InitSpatializerContext)
             (48000, round % 2 ? frames : 2 * frames, 0, 100, 1 + round % 3, 6);
             FROM(module, XAQ_SetReflectionsEnabled)(round % 3, round % 5);
+            FROM(module, DYX_SetRoomModelling)(round % 2, round % 3, size, walls);
+            XAQAmbisonicInstance* slot =
+                FROM(module, DYX_CreateAmbisonicStream)(0, 1 + round % 2, 0, nullptr);
+            FROM(module, BRYK_SpatializeAmbisonicInterleavedStereoPairs)
+            (slot, field.data(), field.data(), 0, stereo.data());
+            FROM(module, XAQ_FreeAmbisonicInstance)(slot);
             FROM(module, XAQ_SetFalloffRange)(1, float(round + 2));
             FROM(module, XAQ_SetReflectionModel)(round % 4);
             FROM(module, XAQ_SetSharedReverbWetLeveldB)(-3);
