@@ -87,8 +87,8 @@ qevAudioResult qevAudio_ProcessAmbisonicStreamInternalLR(qevAudioContext_* conte
             ? stream->stream.processInterleaved(input, channels, forLeft, forRight, frames)
             : stream->stream.processNoninterleaved(input, channels, forLeft, forRight, frames);
     const int mode = stream->stream.renderMode;
-    const bool written = mode == qevAudioAmbisonicRenderMode_Binaural ||
-                         mode == qevAudioAmbisonicRenderMode_Mono;
+    const bool written =
+        mode == qevAudioAmbisonicRenderMode_Binaural || mode == qevAudioAmbisonicRenderMode_Mono;
     if (!right && written) QevHQ::Dsp::interleave2x32(forLeft, forRight, left, frames);
     return status;
 }
