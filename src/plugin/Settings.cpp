@@ -1,6 +1,6 @@
 #include <fstream>
-#include <iterator>
-#include <vector>
+#include <sstream>
+#include <string>
 
 #include "plugin/ScriptName.h"
 #include "plugin/XAQGlobalState.h"
@@ -24,9 +24,10 @@ qevAudioResult XAQ_SetHeadSize(float radius) { return callContext(qevAudio_SetHe
 
 qevAudioResult XAQ_LoadHRTFDataSet(const char* path, int* index) {
     if (!path || !index) return qevAudioError_InvalidParam;
-    std::ifstream file(path, std::ios::binary);
-    const std::vector<char> image{std::istreambuf_iterator<char>(file), {}};
-    if (image.empty() || image.size() > INT32_MAX) return qevAudioError_Unknown;
+    std::ostringstream file;
+    if (!(file << std::ifstream(path, std::ios::binary).rdbuf())) return qevAudioError_Unknown;
+    const std::string image = file.str();
+    if (image.size() > INT32_MAX) return qevAudioError_Unknown;
     // Only now: the mixer's effects must not wait for a disk.
     return callContext(qevAudio_LoadHRTFDataSetMemory, image.data(), int(image.size()), index);
 }

@@ -1,4 +1,8 @@
+#include <cstdio>
+
 #include "LayerTest.h"
+#include "QEVAudio/QEVAudio_HRTFDataSetFile.h"
+#include "api/sounds/SoundContext.h"
 #include "platform/AllocationCount.h"
 #include "plugin/EffectBlock.h"
 
@@ -66,6 +70,24 @@ TEST_F(MixerContexts, AreInitialisedWhereTheyAre) {
     EXPECT_EQ(qevAudio_IsEnabled(GetGlobalAudioContext(), 2, &enabled), 0);
     EXPECT_THAT((std::vector{room.width, room.height, room.depth}), ElementsAre(4, 3, 5));
     EXPECT_TRUE(enabled);
+}
+
+TEST_F(MixerContexts, LoadHeadsFromFiles) {
+    ASSERT_EQ(initialise(), 0);
+    const std::string directory = testing::TempDir(), path = directory + "headForTheMixer";
+    ASSERT_EQ(QevHQ::writeHRTFDataSet(path.c_str(), QevHQ::builtInHRTFDataSet(48000), rate), 0);
+    int index = 0;
+    EXPECT_EQ(XAQ_LoadHRTFDataSet(path.c_str(), &index), 0);
+    std::remove(path.c_str());
+    EXPECT_EQ(XAQ_SetHRTFDataSetIndex(index), 0);
+    const HRTFDataSet& head = GetGlobalAudioContext()->shared.dataSets.dataSet();
+    EXPECT_NE(head.hrirs, QevHQ::builtInHRTFDataSet(48000).hrirs);
+    static const void* keptForGood; // or the leak checker would complain of the file's image
+    keptForGood = head.hrirs;
+    EXPECT_TRUE(keptForGood);
+
+    for (const std::string& unreadable : {path, directory})
+        EXPECT_EQ(XAQ_LoadHRTFDataSet(unreadable.c_str(), &index), qevAudioError_Unknown);
 }
 
 TEST_F(Voices, AreLentUntilNoneIsLeft) {
