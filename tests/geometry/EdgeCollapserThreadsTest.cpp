@@ -52,8 +52,8 @@ TEST(EdgeCollapserThreads, LeaveAClosedRoomClosed) {
     EXPECT_LT(mesh.getValidFaceCount(), 6000u);
 }
 
-TEST(EdgeCollapserThreads, KeepApartWhereWallsMeetAFloor) {
-    // Walls stand on the rows of the floor, so that four faces meet at edges all over the place.
+TEST(EdgeCollapserThreads, KeepWallsOnTheirFloor) {
+    // Three faces meet where the walls between its rooms stand, and two along its outer walls.
     SimpleTriangleMesh house = floor(40, 40.0f);
     const uint32_t corners = house.vertices.size();
     for (uint32_t i = 0; i < corners; ++i)
@@ -67,6 +67,9 @@ TEST(EdgeCollapserThreads, KeepApartWhereWallsMeetAFloor) {
     simplify(house, 0.001f, 0.1f, mesh);
     EXPECT_TRUE(mesh.isConsistent());
     EXPECT_LT(mesh.getValidFaceCount(), 2500u);
+    size_t feet = 0;
+    for (const ConnectedMesh::Edge& edge : mesh.edges) feet += edge.faces.size() == 3;
+    EXPECT_EQ(feet, 9u * 40u);
 }
 
 } // namespace

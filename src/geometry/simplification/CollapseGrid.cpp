@@ -37,7 +37,7 @@ CollapseGrid::CollapseGrid(const Range<Vector4>& box, size_t wantedCells) : orig
 size_t CollapseGrid::getCell(Vector4 position) const {
     const Vector4 cells = (position - origin_) * scale_;
     const auto along = [&](size_t axis) {
-        return std::min(size_t(cells[axis]), counts_[axis] - 1);
+        return size_t(std::min(float(counts_[axis] - 1), cells[axis]));
     };
     return (along(0) * counts_[1] + along(1)) * counts_[2] + along(2);
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <utility>
-
 #include "geometry/simplification/ConnectedMesh.h"
 
 namespace qeva::math {

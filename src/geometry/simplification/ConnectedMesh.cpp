@@ -65,7 +65,7 @@ void ConnectedMesh::connect(const SimpleTriangleMesh& mesh) {
     // A closed surface has as many edges as vertices and faces together, but for a few.
     edges.resize(uint32_t(1.05 * (double(vertices.capacity()) + faces.capacity())));
 
-    for (const Vector4& position : mesh.vertices) vertices.addNew(Vertex{position, {}});
+    for (const Vector4& position : mesh.vertices) vertices.addNew()->position = position;
     for (uint32_t i = 0; i < mesh.triangles.size(); ++i) {
         faces.addNew(Face{mesh.triangles[i], mesh.materials[i]});
         addFaceAdjacency(i, mesh.triangles[i]);
@@ -94,11 +94,12 @@ void ConnectedMesh::getMesh(SimpleTriangleMesh& mesh, Remap& remap) const {
 }
 
 uint32_t ConnectedMesh::addEdge(uint32_t a, uint32_t b) {
-    const uint32_t edge = edges.size();
-    edges.addNew(Edge{a, b, {}});
-    vertices[a].edges.add(edge);
-    vertices[b].edges.add(edge);
-    return edge;
+    const uint32_t id = edges.size();
+    Edge& edge = *edges.addNew();
+    edge.vertex0 = a;
+    edge.vertex1 = b;
+    for (uint32_t end : {a, b}) vertices[end].edges.add(id);
+    return id;
 }
 
 void ConnectedMesh::addFaceAdjacency(uint32_t face, const Vector<uint32_t, 3>& corners) {

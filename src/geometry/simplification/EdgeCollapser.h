@@ -9,8 +9,7 @@ namespace qeva::math {
 /// Simplifies a mesh for sound: merges the ends of the edge that changes the surface least, again
 /// and again, while the surface stays within a distance of what it was.
 ///
-/// Open borders of the mesh, edges where more than two faces meet, and borders between materials
-/// stay where they are.
+/// Open borders of the mesh and borders between materials stay where they are.
 class EdgeCollapser {
 public:
     /// Distances are in mesh units and angles in degrees.
@@ -47,9 +46,9 @@ public:
 
     void collapseEdges();
 
-    /// Turns an edge if that makes the narrowest corner of its two triangles wider, one of the
-    /// corners opposite to it has a cosine below `cosOpposite`, and the other triangle's far corner
-    /// lies within the distance of that one's plane.
+    /// Turns an edge if the narrowest corner of its two triangles gets wider. One of the corners
+    /// opposite to it must have a cosine below `cosOpposite` and lie within the distance of the
+    /// other triangle's plane.
     static void tryFlipEdge(ConnectedMesh& mesh, uint32_t edge, float cosOpposite,
                             float maxDistance);
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "math/SIMDScalar.h"
 
 namespace qeva::math {

@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <cfloat>
+#include <cmath>
 
 #include "platform/ParallelFor.h"
 #include "platform/Primes.h"
