@@ -34,10 +34,12 @@ TEST(MeshBoundarySplitter, SplitsWhereEdgesAreFartherApartThanTheLargestGap) {
             MeshBoundary both;
             both.add(mesh.addEdge(0, 1));
             both.add(mesh.addEdge(2, 3));
+            MeshBoundaryList input = listOf({both});
+            input.addNew();
             const auto countPieces = [&](float maxGap) {
                 MeshBoundaryList pieces;
                 MeshBoundarySplitter::splitBoundaries(mesh, {.maxGap = maxGap, .splitGaps = true},
-                                                      listOf({both, {}}), pieces);
+                                                      input, pieces);
                 return pieces.size();
             };
             EXPECT_EQ(countPieces((c.gap + 0.01f) * scale), 1u) << &c - cases << " × " << scale;
