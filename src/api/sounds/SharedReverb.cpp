@@ -56,7 +56,10 @@ private:
 
 uint32_t RoomAnswer::mixInto(Output output) {
     const bool active = hasInput();
-    if (!active && !playback_.fieldRinging) return qevAudioStatus_Silent;
+    if (!active && !playback_.fieldRinging) {
+        playback_.frame.startNext();
+        return qevAudioStatus_Silent;
+    }
     uint32_t status = active ? qevAudioStatus_Rendered : qevAudioStatus_Silent;
 
     std::fill_n(playback_.field.channel(0), 4 * frames_, 0.0f);

@@ -96,6 +96,28 @@ TEST(Sounds, SurviveInputThatIsNoNumber) {
     EXPECT_TRUE(std::isfinite(energy(world.left)) && energy(world.left) > 0);
 }
 
+/// A sound that the room doesn't hear may play on while another one begins.
+TEST(Sounds, AreHeardByTheRoomFromTheirFirstBlock) {
+    const std::vector<float> input = noise(1024);
+    const auto reverberation = [&](bool withMusic) {
+        SoundWorld world;
+        world.enable(qevAudioEnable_LateReverberation);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
+        qevAudio_SetAudioSourceFlags(world.context, 1, qevAudioSoundFlag_NoReflections);
+        float sum = 0;
+        for (int block = 0; block < 6; ++block) {
+            world.render(0, block == 2 ? input.data() : nullptr);
+            if (withMusic) world.render(1, input.data());
+            std::fill(world.left.begin(), world.left.end(), 0.0f);
+            world.mixIn();
+            sum += energy(world.left);
+        }
+        return sum;
+    };
+    EXPECT_GT(reverberation(false), 0);
+    EXPECT_EQ(reverberation(true), reverberation(false));
+}
+
 /// When sounds are rendered again before anybody has asked for the room's answer, its reflections
 /// may not pile up.
 TEST(Sounds, DropWhatTheRoomAnsweredToAFrameThatNobodyTook) {
