@@ -39,7 +39,8 @@ struct Playback {
     QevHQ::AmbisonicAcousticPathRingBuffer reflections;
     QevHQ::Reverb reverb;
     NetworkReverberation network; ///< Takes its place where the application wants it.
-    int reverbTail = 0;           ///< Samples for which the late reverberation rings without input.
+    /// Samples for which the late reverberation rings without input. Set to 0, it falls silent.
+    int reverbTail = 0;
 
     qeva::AudioBuffer field; ///< A block of all that arrives as a sound field (W Y Z X),
     QevHQ::AmbisonicStream fieldToEars;

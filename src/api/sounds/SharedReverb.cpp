@@ -64,6 +64,9 @@ uint32_t RoomAnswer::mixInto(Output output) {
 
     std::fill_n(playback_.field.channel(0), 4 * frames_, 0.0f);
     if (tracing_) {
+        // What the box still had to answer isn't heard when the box is back.
+        playback_.reverbTail = 0;
+        playback_.reflections.drop(frames_);
         readTracedField();
         playField(output);
         playback_.fieldRinging = true;
@@ -99,7 +102,8 @@ void RoomAnswer::readTracedField() {
 void RoomAnswer::addLateReverberation(Output output) {
     QevHQ::HRTFContext& shared = context_.shared;
     const float* const sent = playback_.frame.reverbSend.data();
-    if (playback_.frame.heardByRoom && playback_.reverbTail <= 0) {
+    if (playback_.reverbTail <= 0) {
+        if (!playback_.frame.heardByRoom) return;
         // Blocks were skipped since it was last heard. What rang then is over.
         playback_.reverb.reset();
         playback_.network.reset();

@@ -115,17 +115,17 @@ qevAudioResult qevAudio_Enable(qevAudioContext_* context, int32_t feature, int32
     if (!context->playback) return qevAudioError_NotInitialized;
 
     // What sounded when a feature went off isn't heard when it is back.
-    if (enable && !context->enabled[feature]) {
+    const bool on = enable != 0;
+    if (on != context->enabled[feature]) {
         Playback& playback = *context->playback;
-        if (feature == qevAudioEnable_LateReverberation) {
+        if (feature == qevAudioEnable_EarlyReflections && on) playback.reflections.clear();
+        if (feature == qevAudioEnable_LateReverberation ||
+            feature == qevAudioEnable_GenericReverberation) {
             playback.frame.startNext();
-            playback.reverb.reset();
-            playback.network.reset();
-        } else if (feature == qevAudioEnable_EarlyReflections) {
-            playback.reflections.clear();
+            playback.reverbTail = 0;
         }
     }
-    context->enabled[feature] = enable;
+    context->enabled[feature] = on;
     return qevAudioSuccess;
 }
 

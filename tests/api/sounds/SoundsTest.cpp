@@ -1,4 +1,5 @@
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "SoundWorld.h"
@@ -132,6 +133,68 @@ TEST(Sounds, DropWhatTheRoomAnsweredToAFrameThatNobodyTook) {
         return energy(world.left);
     };
     EXPECT_NEAR(reflectionsAfter(9) / reflectionsAfter(3), 1, 0.1f);
+}
+
+/// What rang when something else took a reverberation's place is over when it is back.
+TEST(Sounds, DoNotRingOnFromLongAgo) {
+    const auto enable = [](int32_t feature, int32_t value) {
+        return [=](qevAudioContext_* context) { qevAudio_Enable(context, feature, value); };
+    };
+    const auto setModel = [](int32_t model) {
+        return [=](qevAudioContext_* context) { qevAudio_SetReflectionModel(context, model); };
+    };
+    const auto nothing = [](qevAudioContext_*) {};
+    struct Case {
+        const char* what;
+        std::function<void(qevAudioContext_*)> prepare, leave, comeBack;
+    };
+    const int32_t late = qevAudioEnable_LateReverberation;
+    const int32_t network = qevAudioEnable_GenericReverberation;
+    for (const Case& c : {
+             Case{"late reverberation", nothing, enable(late, 0), enable(late, 1)},
+             Case{"convolution", nothing, enable(network, 1), enable(network, 0)},
+             Case{"network", enable(network, 1), enable(network, 0), enable(network, 1)},
+             Case{"box", nothing, setModel(qevAudioReflectionModel_Propagation),
+                  setModel(qevAudioReflectionModel_StaticBox)},
+         }) {
+        SoundWorld world;
+        world.enable(qevAudioEnable_EarlyReflections);
+        world.enable(late);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
+        c.prepare(world.context);
+        const auto play = [&](const std::vector<float>& input, int blocks) {
+            float sum = 0;
+            for (int block = 0; block < blocks; ++block) {
+                qevAudio_SpatializeMonoSourceLR(world.context, 0, nullptr, world.left.data(),
+                                                world.right.data(), input.data());
+                std::fill(world.left.begin(), world.left.end(), 0.0f);
+                world.mixIn();
+                sum += energy(world.left);
+            }
+            return sum;
+        };
+        const std::vector<float> silence(1024);
+        EXPECT_GT(play(noise(1024), 10), 0) << c.what;
+        c.leave(world.context);
+        play(silence, 40);
+        c.comeBack(world.context);
+        EXPECT_EQ(play(silence, 10), 0) << c.what;
+    }
+}
+
+/// Until the engine can trace it, the room is silent, and says so.
+TEST(Sounds, ArriveDirectlyWhenTheirRoomCannotBeTraced) {
+    SoundWorld world;
+    world.enable(qevAudioEnable_EarlyReflections);
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
+    qevAudio_SetReflectionModel(world.context, qevAudioReflectionModel_Propagation);
+    std::vector<float> stereo(2 * 1024);
+    EXPECT_EQ(qevAudio_SpatializeMonoSourceInterleaved(world.context, 0, nullptr, stereo.data(),
+                                                       noise(1024).data()),
+              qevAudioError_Unknown);
+    EXPECT_GT(energy(stereo), 0);
+    EXPECT_EQ(world.mixIn(), qevAudioStatus_Rendered);
+    EXPECT_THAT(world.left, Each(0));
 }
 
 TEST(Sounds, AllocateNothingInABlock) {
