@@ -42,9 +42,9 @@ struct Playback {
     /// Samples for which the late reverberation rings without input. Set to 0, it falls silent.
     int reverbTail = 0;
 
-    qeva::AudioBuffer field; ///< A block of all that arrives as a sound field (W Y Z X),
+    qeva::AudioBuffer field; ///< A block of all that arrives as a sound field (W Y Z X).
     QevHQ::AmbisonicStream fieldToEars;
-    bool fieldRinging = false; ///< and that still rings in the filters of the ears.
+    int fieldTail = 0; ///< Samples for which it rings on in the filters of the ears.
 
 private:
     const QevHQ::HRTFContext& shared_;

@@ -56,29 +56,27 @@ private:
 
 uint32_t RoomAnswer::mixInto(Output output) {
     const bool active = hasInput();
-    if (!active && !playback_.fieldRinging) {
+    if (!active && playback_.fieldTail <= 0) {
         playback_.frame.startNext();
         return qevAudioStatus_Silent;
     }
     uint32_t status = active ? qevAudioStatus_Rendered : qevAudioStatus_Silent;
 
     std::fill_n(playback_.field.channel(0), 4 * frames_, 0.0f);
+    bool fieldArrives = true;
     if (tracing_) {
         // What the box still had to answer isn't heard when the box is back.
         playback_.reverbTail = 0;
         playback_.reflections.drop(frames_);
         readTracedField();
-        playField(output);
-        playback_.fieldRinging = true;
     } else {
         if (late_) addLateReverberation(output);
-        const bool fieldArrives =
-            ambisonic_ || playback_.reflections.pending() > 0 || (network_ && active);
+        fieldArrives = ambisonic_ || playback_.reflections.pending() > 0 || (network_ && active);
         gatherField();
-        if (fieldArrives || playback_.fieldRinging) playField(output);
-        playback_.fieldRinging = fieldArrives;
         if (!countDownTail()) status |= qevAudioStatus_Silent;
     }
+    if (fieldArrives || playback_.fieldTail > 0) playField(output);
+    playback_.fieldTail = fieldArrives ? QevHQ::kShHrtfLengthDefault : playback_.fieldTail - frames_;
     playback_.frame.startNext();
     return status;
 }

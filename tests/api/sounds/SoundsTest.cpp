@@ -135,6 +135,24 @@ TEST(Sounds, DropWhatTheRoomAnsweredToAFrameThatNobodyTook) {
     EXPECT_NEAR(reflectionsAfter(9) / reflectionsAfter(3), 1, 0.1f);
 }
 
+/// Short blocks end before the filters of the ears do.
+TEST(Sounds, LetFieldsRingOutWhateverTheBlockLength) {
+    const auto energyOfClick = [](int blockLength) {
+        SoundWorld world(blockLength);
+        world.enable(qevAudioEnable_EarlyReflections);
+        std::vector<float> field(4 * blockLength);
+        field[blockLength - 1] = 1;
+        float sum = 0;
+        for (int block = 0; block < 8; ++block) {
+            std::fill(world.left.begin(), world.left.end(), 0.0f);
+            world.mixIn(block == 0 ? field.data() : nullptr);
+            sum += energy(world.left);
+        }
+        return sum;
+    };
+    EXPECT_NEAR(energyOfClick(64) / energyOfClick(1024), 1, 1e-4f);
+}
+
 /// What rang when something else took a reverberation's place is over when it is back.
 TEST(Sounds, DoNotRingOnFromLongAgo) {
     const auto enable = [](int32_t feature, int32_t value) {
