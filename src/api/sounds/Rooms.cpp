@@ -160,7 +160,7 @@ qevAudioResult qevAudio_GetRoomDimensions(qevAudioContext_* context, float exten
 
 qevAudioResult qevAudio_SetRoomClutterFactor(qevAudioContext_* context, const float clutter[4]) {
     if (!context || !clutter ||
-        std::any_of(clutter, clutter + Room::kBands, [](float band) { return std::isnan(band); }))
+        !std::all_of(clutter, clutter + Room::kBands, [](float band) { return std::isfinite(band); }))
         return REFUSE("Invalid parameter");
     const std::lock_guard lock(context->mutex);
     std::copy_n(clutter, Room::kBands, context->clutter.begin());

@@ -188,7 +188,7 @@ qevAudioResult qevAudio_MixInSharedReverbAndInterleavedAmbi(qevAudioContext_* co
 }
 
 qevAudioResult qevAudio_SetSharedReverbWetLevel(qevAudioContext_* context, float level) {
-    const ContextCall call(context, !std::isnan(level));
+    const ContextCall call(context, std::isfinite(level));
     if (!call.refusal()) context->shared.sharedReverbWetLevel = level;
     return call.refusal();
 }

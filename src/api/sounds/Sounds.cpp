@@ -93,7 +93,7 @@ qevAudioResult qevAudio_SetSourceDirectivityEnabled(qevAudioContext_* context, i
 qevAudioResult qevAudio_SetAudioSourceAttenuationMode(qevAudioContext_* context, int32_t index,
                                                       uint32_t mode, float scale) {
     constexpr float largestScale = 10.0f;
-    const SoundCall sound(context, index, scale <= largestScale);
+    const SoundCall sound(context, index, std::isfinite(scale) && scale <= largestScale);
     if (sound.refusal()) return sound.refusal();
     sound->attenuationMode = mode;
     sound->voice.settings.attenuated = mode == qevAudioSoundAttenuation_Distance;
@@ -151,7 +151,7 @@ qevAudioResult qevAudio_GetAudioSourceRadius(qevAudioContext_* context, int32_t 
 
 qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t index,
                                              float distance) {
-    const SoundCall sound(context, index, !std::isnan(distance));
+    const SoundCall sound(context, index, std::isfinite(distance));
     if (sound.refusal()) return sound.refusal();
     if (distance < 0.0f) return REFUSE("dist %f is less than 0.0", distance);
     sound->voice.settings.nearFieldDistance = distance;
@@ -162,7 +162,7 @@ qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t 
 
 qevAudioResult qevAudio_SetAudioReverbSendLevel(qevAudioContext_* context, int32_t index,
                                                 float level) {
-    const SoundCall sound(context, index, !std::isnan(level));
+    const SoundCall sound(context, index, std::isfinite(level));
     if (sound.refusal()) return sound.refusal();
     if (level < 0.0f) return REFUSE("Level %f is less than 0.0", level);
     sound->voice.settings.reverbSendLevel = level;

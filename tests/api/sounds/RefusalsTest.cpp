@@ -6,6 +6,7 @@
 namespace {
 
 constexpr float notANumber = std::numeric_limits<float>::quiet_NaN();
+constexpr float infinity = std::numeric_limits<float>::infinity();
 constexpr auto invalid = qevAudioError_InvalidParam;
 constexpr auto notInitialized = qevAudioError_NotInitialized;
 
@@ -73,6 +74,13 @@ TEST(SoundRefusals, NameTheOffendingValue) {
          "qevAudio_SetNearFieldDistance: dist -1.000000 is less than 0.0"},
         {[&] { return qevAudio_SetAudioSourceAttenuationMode(context, 0, 2, 10.5f); }, invalid,
          "qevAudio_SetAudioSourceAttenuationMode: Invalid parameter"},
+        // These would leave the room without a sound that is a number.
+        {[&] { return qevAudio_SetAudioSourceAttenuationMode(context, 0, 2, -infinity); }, invalid,
+         "qevAudio_SetAudioSourceAttenuationMode: Invalid parameter"},
+        {[&] { return qevAudio_SetAudioReverbSendLevel(context, 0, infinity); }, invalid,
+         "qevAudio_SetAudioReverbSendLevel: Invalid parameter"},
+        {[&] { return qevAudio_SetNearFieldDistance(context, 0, infinity); }, invalid,
+         "qevAudio_SetNearFieldDistance: Invalid parameter"},
         {[&] { return qevAudio_SetUnitScale(context, 1e-10f); }, invalid,
          "qevAudio_SetUnitScale: Invalid unit scale: 0.000000! (Expected range 0.000000 - "
          "10000000000.000000)"},
