@@ -16,8 +16,8 @@ qevAudioResult qevAudio_SetListenerVectors(qevAudioContext_* context, float posi
     const Vector up = flipped({upX, upY, upZ}).normalised();
     const auto isUnit = [](Vector v) { return dot(v, v) >= 0.9f; };
     if (!isUnit(forward) || !isUnit(up))
-        return REFUSE("Invalid listener orientation: forward=(%f, %f, %f) up=(%f, %f, %f)",
-                      forward.x, forward.y, forward.z, up.x, up.y, up.z);
+        return call.refuse("Invalid listener orientation: forward=(%f, %f, %f) up=(%f, %f, %f)",
+                           forward.x, forward.y, forward.z, up.x, up.y, up.z);
 
     context->shared.listener.setOrientation(flipped(position) * context->unitScale, forward, up);
     // What the engine traces arrives in the world's axes. It turns with the head when it is played.

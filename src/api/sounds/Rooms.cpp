@@ -49,7 +49,7 @@ qevAudioResult qevAudio_SetSimpleBoxRoomParameters(qevAudioContext_* context,
     if (context->shared.activeRoom().hasPosition) return qevAudioSuccess;
     for (const auto wall : simpleWalls)
         if (!(parameters->*wall >= 0.0f && parameters->*wall <= 1.0f))
-            return REFUSE("Reflection parameter out of range, must be between 0 and 1");
+            return call.refuse("Reflection parameter out of range, must be between 0 and 1");
 
     Room& room = context->shared.room;
     room.width = parameters->width;
@@ -159,8 +159,8 @@ qevAudioResult qevAudio_GetRoomDimensions(qevAudioContext_* context, float exten
 }
 
 qevAudioResult qevAudio_SetRoomClutterFactor(qevAudioContext_* context, const float clutter[4]) {
-    if (!context || !clutter ||
-        !std::all_of(clutter, clutter + Room::kBands, [](float band) { return std::isfinite(band); }))
+    const auto isNumber = [](float band) { return std::isfinite(band); };
+    if (!context || !clutter || !std::all_of(clutter, clutter + Room::kBands, isNumber))
         return REFUSE("Invalid parameter");
     const std::lock_guard lock(context->mutex);
     std::copy_n(clutter, Room::kBands, context->clutter.begin());

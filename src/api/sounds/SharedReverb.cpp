@@ -76,7 +76,8 @@ uint32_t RoomAnswer::mixInto(Output output) {
         if (!countDownTail()) status |= qevAudioStatus_Silent;
     }
     if (fieldArrives || playback_.fieldTail > 0) playField(output);
-    playback_.fieldTail = fieldArrives ? QevHQ::kShHrtfLengthDefault : playback_.fieldTail - frames_;
+    playback_.fieldTail =
+        fieldArrives ? QevHQ::kShHrtfLengthDefault : playback_.fieldTail - frames_;
     playback_.frame.startNext();
     return status;
 }

@@ -17,26 +17,33 @@ public:
                          const char* function = __builtin_FUNCTION())
         : function_(function) {
         if (!context || !valid) {
-            refuse(qevAudioError_InvalidParam, "Invalid parameter");
+            refusal_ = refuse("Invalid parameter");
             return;
         }
         lock_ = std::unique_lock(context->mutex);
-        if (!context->playback) refuse(qevAudioError_NotInitialized, "QEVAudio not initialized");
+        if (!context->playback) {
+            refuse("QEVAudio not initialized");
+            refusal_ = qevAudioError_NotInitialized;
+        }
     }
 
     /// Why the call is refused; success if it isn't.
     qevAudioResult refusal() const { return refusal_; }
 
-protected:
-    void refuse(qevAudioResult result, const char* message) {
-        qevAudioInternal_Log(function_, "%s", message);
-        refusal_ = result;
+    /// Like REFUSE, but lets go of the mutex first: sound needn't wait until the line is written.
+    template <typename... Values>
+    qevAudioResult refuse(const char* message, Values... values) const {
+        if (lock_.owns_lock()) lock_.unlock();
+        qevAudioInternal_Log(function_, message, values...);
+        return qevAudioError_InvalidParam;
     }
+
+protected:
+    qevAudioResult refusal_ = qevAudioSuccess;
 
 private:
     const char* const function_;
-    std::unique_lock<std::recursive_mutex> lock_;
-    qevAudioResult refusal_ = qevAudioSuccess;
+    mutable std::unique_lock<std::recursive_mutex> lock_;
 };
 
 /// A call on one of its sounds, which it points to unless it is refused.
@@ -48,7 +55,7 @@ public:
         if (refusal()) return;
         const auto& sounds = context->playback->sounds;
         if (sound < 0 || size_t(sound) >= sounds.size()) {
-            refuse(qevAudioError_InvalidParam, "Sound index out of range");
+            refusal_ = refuse("Sound index out of range");
         } else {
             sound_ = sounds[sound].get();
         }

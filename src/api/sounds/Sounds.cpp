@@ -115,8 +115,8 @@ qevAudioResult qevAudio_SetAudioSourceRange(qevAudioContext_* context, int32_t i
     const SoundCall sound(context, index, !std::isnan(rangeMin) && !std::isnan(rangeMax));
     if (sound.refusal()) return sound.refusal();
     if (rangeMin > rangeMax)
-        return REFUSE("RangeMin %f is greater than RangeMax %f", rangeMin, rangeMax);
-    if (rangeMin < 0.0f) return REFUSE("RangeMin %f is less than 0.0", rangeMin);
+        return sound.refuse("RangeMin %f is greater than RangeMax %f", rangeMin, rangeMax);
+    if (rangeMin < 0.0f) return sound.refuse("RangeMin %f is less than 0.0", rangeMin);
     sound->voice.settings.attenuation.rangeMin = rangeMin * context->unitScale;
     sound->voice.settings.attenuation.rangeMax = rangeMax * context->unitScale;
     qevAudio_SourceSetPropertyf(sound->traced, qevAudioSourceProperty_RangeMin, rangeMin);
@@ -137,7 +137,7 @@ qevAudioResult qevAudio_SetAudioSourceRadius(qevAudioContext_* context, int32_t 
                                              float radius) {
     const SoundCall sound(context, index, !std::isnan(radius));
     if (sound.refusal()) return sound.refusal();
-    if (radius < 0.0f) return REFUSE("Radius %f is less than 0.0", radius);
+    if (radius < 0.0f) return sound.refuse("Radius %f is less than 0.0", radius);
     sound->voice.settings.attenuation.radius = radius * context->unitScale;
     return qevAudio_SourceSetPropertyf(sound->traced, qevAudioSourceProperty_Radius, radius);
 }
@@ -153,7 +153,7 @@ qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t 
                                              float distance) {
     const SoundCall sound(context, index, std::isfinite(distance));
     if (sound.refusal()) return sound.refusal();
-    if (distance < 0.0f) return REFUSE("dist %f is less than 0.0", distance);
+    if (distance < 0.0f) return sound.refuse("dist %f is less than 0.0", distance);
     sound->voice.settings.nearFieldDistance = distance;
     return qevAudioSuccess;
 }
@@ -164,7 +164,7 @@ qevAudioResult qevAudio_SetAudioReverbSendLevel(qevAudioContext_* context, int32
                                                 float level) {
     const SoundCall sound(context, index, std::isfinite(level));
     if (sound.refusal()) return sound.refusal();
-    if (level < 0.0f) return REFUSE("Level %f is less than 0.0", level);
+    if (level < 0.0f) return sound.refuse("Level %f is less than 0.0", level);
     sound->voice.settings.reverbSendLevel = level;
     return qevAudioSuccess;
 }
