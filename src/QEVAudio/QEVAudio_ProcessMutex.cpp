@@ -1,9 +1,13 @@
 #include "QEVAudio/QEVAudio_ProcessMutex.h"
 
+#include <new>
+
 namespace QevHQ {
 
 std::recursive_mutex& gProcessMutex() {
-    static std::recursive_mutex& mutex = *new std::recursive_mutex; // never destroyed
+    // Never destroyed, and not allocated: a block may be the first to take it.
+    alignas(std::recursive_mutex) static char storage[sizeof(std::recursive_mutex)];
+    static std::recursive_mutex& mutex = *new (storage) std::recursive_mutex;
     return mutex;
 }
 

@@ -3,6 +3,8 @@
 #include "QEVAudio/QEVAudio_Vector.h"
 #include "dsp/FrequencyBands.h"
 
+#include <algorithm>
+#include <array>
 #include <cfloat>
 
 namespace {
@@ -11,12 +13,20 @@ using Vector = QEV::Vector3<float>;
 
 qevAudioVector3f_ fromVector(Vector v) { return {v.x, v.y, v.z}; }
 
+/// In Hz. Found when the module is loaded: rays are cast on the audio thread, and bands allocate.
+const std::array<float, 4> kBandCentres = [] {
+    std::array<float, 4> centres;
+    const qeva::FrequencyBands bands(centres.size(), 40, 15000);
+    std::transform(bands.begin(), bands.end(), centres.begin(),
+                   [](const auto& band) { return band.centre; });
+    return centres;
+}();
+
 /// False when a band's absorption makes no sense.
 bool getReflectances(qevAudioMaterial material, float* reflectances) {
-    static const qeva::FrequencyBands bands(4, 40, 15000);
-    for (const auto& band : bands) {
+    for (const float centre : kBandCentres) {
         float absorption = 1.0f;
-        qevAudio_MaterialGetFrequency(material, qevAudioMaterialProperty_Absorption, band.centre,
+        qevAudio_MaterialGetFrequency(material, qevAudioMaterialProperty_Absorption, centre,
                                       &absorption);
         if (!(absorption >= 0.0f && absorption <= 1.0f)) return false;
         *reflectances++ = 1.0f - absorption;
