@@ -190,6 +190,7 @@ qevAudioResult qevAudio_ResetAudioSource(qevAudioContext_* context, int32_t inde
     if (index < 0 || size_t(index) >= sounds.size()) return qevAudioError_InvalidParam;
     Sound& sound = *sounds[index];
     sound.voice.reset();
+    sound.voice.setOcclusionGain(1.0f);
     sound.voice.settings.gain = 1.0f;
     sound.tailSamples = 0;
     sound.roomLevel = 0.0f;
