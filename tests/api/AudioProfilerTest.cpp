@@ -187,6 +187,25 @@ TEST_F(AudioProfilerTest, MovesToAnotherPortWhenSwitchedOnAgain) {
     }));
 }
 
+TEST_F(AudioProfilerTest, FollowsAContextThatPlays) {
+    const qevAudioSpatializerContextConfiguration configuration{16, 1, 48000, 64};
+    qevAudioContext_* context;
+    ASSERT_EQ(qevAudio_CreateContext(&context, &configuration, 0), qevAudioSuccess);
+    qevAudio_SetProfilerPort(context, profiler.port);
+    for (const int enabled : {1, 0, 1}) qevAudio_SetProfilerEnabled(context, enabled);
+
+    Tool tool(profiler.port);
+    EXPECT_TRUE(playUntil(tool, [&] {
+        float left[64], right[64];
+        qevAudio_SpatializeMonoSourceLR(context, 0, nullptr, left, right, nullptr);
+        return testing::Value(tool.texts, Contains("26:5.000000"));
+    }));
+    ASSERT_GE(tool.texts.size(), 2u);
+    EXPECT_EQ(tool.texts[0], "2:1.000000");
+    EXPECT_EQ(tool.texts[1], "3:60.000000");
+    qevAudio_DestroyContext(context);
+}
+
 TEST_F(AudioProfilerTest, MeasuresTheShareOfTimeInScopes) {
     // Threads sleep for longer than they ask, so the expected share is measured, from both sides.
     using Seconds = std::chrono::duration<double>;
