@@ -99,6 +99,8 @@ QEV_AUDIO_RECORD(qevAudioSerializer, 32, user, 24);
  *     add what the room answers       qevAudio_MixInSharedReverbInterleaved
  *
  * Positions are in application units (see qevAudio_SetUnitScale), axes +x right, +y up, -z ahead.
+ * Sounds fade with distance only if asked to (see qevAudio_SetAudioSourceAttenuationMode), and the
+ * room answers once its features are on (see qevAudio_Enable).
  *
  * Sounds are rendered on the audio thread, where nothing allocates. Everything may be called from
  * any thread, except that a context is destroyed, and each stream and analyser used, by one thread
@@ -138,11 +140,12 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetPluginContext(void** context, uint32_t 
 enum {
     qevAudioEnable_Reserved1 = 1, /* kept, without effect */
     qevAudioEnable_EarlyReflections = 2,
+    /* By built-in responses, which sound at 48000 Hz alone. */
     qevAudioEnable_LateReverberation = 3,
-    qevAudioEnable_ReflectionJitter = 4, /* reflections a little uneven, as in real rooms; at first
-                                            on */
-    /* Late reverberation by a feedback network, which follows the room band by band, instead of
-     * one of two built-in responses. */
+    /* Reflections a little uneven, as in real rooms; at first on. */
+    qevAudioEnable_ReflectionJitter = 4,
+    /* Late reverberation by a feedback network instead, which follows the room band by band and
+     * sounds at all rates. */
     qevAudioEnable_GenericReverberation = 6
 };
 
@@ -182,7 +185,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SpatializeMonoSourceInterleaved(
     qevAudioContext_* context, int32_t sound, uint32_t* status, float* stereo, const float* input);
 
 /* Add to one block what the room answers to the sounds since the last call, and a first-order sound
- * field of the application's: four planar channels of a block (W Y Z X), or null.
+ * field of the application's: four planar channels of a block (W Y Z X), or null. While the room is
+ * traced through geometry, that field isn't heard.
  *
  * Fails with qevAudioError_ReverbDisabled, without a line, while early reflections and both
  * reverberations are off. */
@@ -237,12 +241,14 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetSourceDirectivityEnabled(qevAudioContex
                                                                   int32_t sound, int32_t enabled);
 
 enum {
-    qevAudioSoundAttenuation_None = 0, /* the application has already faded the input */
+    /* The application has already faded the input, which reverberation undoes: distant sounds that
+     * come at full level drown in it. */
+    qevAudioSoundAttenuation_None = 0,
     qevAudioSoundAttenuation_Distance = 2
 };
 
-/* How the sound fades with distance. Other modes are as None. `scale` is a gain, at most 10; at
- * first 1. */
+/* How the sound fades with distance; at first None, which all other modes are like. `scale` is a
+ * gain, at most 10; at first 1. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceAttenuationMode(qevAudioContext_* context,
                                                                     int32_t sound, uint32_t mode,
                                                                     float scale);
@@ -250,8 +256,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceAttenuationMode(qevAudioCont
                                                                     int32_t sound, uint32_t* mode,
                                                                     float* scale);
 
-/* Full level up to `rangeMin`, silence from `rangeMax`. Setters of ranges and radii take
- * application units, getters return metres. */
+/* Full level up to `rangeMin`, silence from `rangeMax`, but for the late reverberation, which is
+ * the same all over the room: turn it down with qevAudio_SetAudioReverbSendLevel. Setters of ranges
+ * and radii take application units, getters return metres. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRange(qevAudioContext_* context, int32_t sound,
                                                           float rangeMin, float rangeMax);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRange(qevAudioContext_* context, int32_t sound,
@@ -277,8 +284,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* con
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceOverallGain(qevAudioContext_* context,
                                                                 int32_t sound, float* gain);
 
-/* Makes the number free for another sound: silent, without a position. Its other settings stay. An
- * invalid number fails without a line. */
+/* Makes the number free for another sound: silent, and with an attenuation scale of 1. All else
+ * stays as it was set. An invalid number fails without a line. */
 QEV_AUDIO_API qevAudioResult qevAudio_ResetAudioSource(qevAudioContext_* context, int32_t sound);
 
 /* Seconds between refreshes of a moving sound, 0 to 1; at first 0.02. */
@@ -306,7 +313,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetListenerVectors(qevAudioContext_* conte
 /* The beginning of a head tracker's record. Its rotation turns +z into where the head faces. */
 typedef struct qevAudioPoseStatef {
     float orientation[4]; /* a quaternion: x, y, z, w */
-    float position[3];
+    float position[3];    /* as everywhere, -z ahead */
 } qevAudioPoseStatef;
 QEV_AUDIO_RECORD(qevAudioPoseStatef, 28, position, 16);
 
@@ -399,7 +406,8 @@ typedef void (*qevAudioRaycastCallback)(qevAudioVector3f_ origin, qevAudioVector
                                         qevAudioVector3f_* hitPoint, qevAudioVector3f_* hitNormal,
                                         float bandReflectances[4], void* userData);
 
-/* Called on the audio thread. At first rays go into the geometry of the context. */
+/* Called on the audio thread, while other calls on the context wait: it may not wait for a thread
+ * that makes one. At first rays go into the geometry of the context. */
 QEV_AUDIO_API qevAudioResult qevAudio_AssignRaycastCallback(qevAudioContext_* context,
                                                             qevAudioRaycastCallback callback,
                                                             void* userData);
@@ -418,7 +426,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetDynamicRoomMaxWallDistance(qevAudioCont
 QEV_AUDIO_API qevAudioResult qevAudio_SetDynamicRoomRaysRayCacheSize(qevAudioContext_* context,
                                                                      int32_t size);
 
-/* The last rays' hits, zeros where there are no more. */
+/* The last rays' hits in metres, zeros where there are no more. */
 QEV_AUDIO_API qevAudioResult qevAudio_GetRaycastHits(qevAudioContext_* context,
                                                      qevAudioVector3f_* points,
                                                      qevAudioVector3f_* normals, int32_t count);
