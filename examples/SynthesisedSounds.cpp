@@ -1,5 +1,6 @@
 #include "SynthesisedSounds.h"
 
+#include <algorithm>
 #include <cmath>
 #include <random>
 
@@ -13,6 +14,7 @@ constexpr float pi = 3.14159265f;
 /// A beating of wings, 190 times a second and never quite even. Without its lows, which tell the
 /// ears little.
 std::vector<float> buzzingBee(float seconds) {
+    constexpr float fade = 0.2f;
     std::vector<float> samples(size_t(seconds * sampleRate));
     float phase = 0.0f, lows = 0.0f;
     for (size_t i = 0; i < samples.size(); ++i) {
@@ -22,7 +24,8 @@ std::vector<float> buzzingBee(float seconds) {
         phase = std::fmod(phase + pitch / sampleRate, 1.0f);
         const float saw = 2.0f * phase - 1.0f;
         lows += 0.2f * (saw - lows);
-        samples[i] = (saw - lows) * (0.4f + 0.1f * std::sin(2 * pi * 11.0f * t));
+        samples[i] = (saw - lows) * (0.4f + 0.1f * std::sin(2 * pi * 11.0f * t)) *
+                     std::min({t, seconds - t, fade}) / fade;
     }
     return samples;
 }

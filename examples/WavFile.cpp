@@ -79,7 +79,8 @@ bool writeStereoWavFile(const std::string& path, const std::vector<float>& sampl
     write(format);
     file << "data";
     write(dataSize);
-    for (const float sample : samples)
-        write(int16_t(std::lrint(std::clamp(sample, -1.0f, 1.0f) * 32767.0f)));
+    float peak = 1.0f;
+    for (const float sample : samples) peak = std::max(peak, std::fabs(sample));
+    for (const float sample : samples) write(int16_t(std::lrint(sample / peak * 32767.0f)));
     return bool(file.flush());
 }

@@ -7,5 +7,6 @@
 /// what is wrong with another one.
 std::vector<float> readMonoWavFile(const std::string& path);
 
-/// Writes interleaved samples as 16 bits at 48000 Hz. False when that fails.
+/// Writes interleaved samples as 16 bits at 48000 Hz, all of them quieter if any is beyond full
+/// level. False when that fails.
 bool writeStereoWavFile(const std::string& path, const std::vector<float>& samples);

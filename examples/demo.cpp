@@ -59,6 +59,8 @@ std::vector<float> play(const std::vector<Act>& acts, float seconds) {
     qevAudio_SetSimpleBoxRoomParameters(context, &room);
     qevAudio_Enable(context, qevAudioEnable_EarlyReflections, 1);
     qevAudio_Enable(context, qevAudioEnable_LateReverberation, 1);
+    // Such a room rings as loudly as a knock itself. Less of it makes sounds easier to place.
+    qevAudio_SetSharedReverbWetLevel(context, 0.4f);
 
     // Sounds have numbers. These fade with distance, and few play at once, so they may be louder.
     for (int sound = 0; sound < int(acts.size()); ++sound)
