@@ -228,7 +228,7 @@ public:
     bool convertDomainInternal(HRTF& output, Domain, Phase, ThreadLocalData& scratch) const;
     bool convertSampleRate(HRTF& output, size_t length, float sampleRate,
                            ThreadLocalData& scratch) const;
-    /// Only from and to time taps. Filters start `lead` of their old taps later.
+    /// Only from and to time taps. Filters start `lead` of their old taps later; short ones, less.
     bool convertSampleRateTimeDomain(HRTF& output, size_t length, float sampleRate,
                                      size_t lead = 0) const;
 
