@@ -77,9 +77,13 @@ struct Pose {
         return {image(12), image(8), image(4)};
     }
 
-    /// The matrix turns the world around the listener; its transpose turns the listener.
+    /// The matrix turns the world around the listener, so its inverse places the listener. Where
+    /// the listener is part of a scaled object, it scales the world, too.
     static Pose ofListener(const float (&matrix)[16]) {
-        const auto axis = [&](int i) { return Vector{matrix[i], matrix[i + 4], -matrix[i + 8]}; };
+        const auto axis = [&](int i) {
+            const Vector row{matrix[i], matrix[i + 4], -matrix[i + 8]};
+            return row * (1 / dot(row, row));
+        };
         const Vector right = axis(0), up = axis(1), forward = axis(2);
         const Vector origin = right * matrix[12] + up * matrix[13] + forward * matrix[14];
         return {origin * -1.0f, forward, up};

@@ -91,19 +91,24 @@ constexpr float kListenerFacingX[16] = {0, 0, 1, 0, 0, 1, 0, 0, -1, 0, 0, 0, 3, 
 
 TEST_F(ModuleTest, PlacesListenerAndSourceLikeTheHost) {
     Source source(module, kFrames);
-    std::copy_n(kListenerFacingX, 16, source.spatializer.placement.listenerMatrix);
     source.place(1, 2, 8);
-    source.play(sound);
+    for (const float size : {1.0f, 2.0f}) { // of the game's object that listens
+        std::transform(kListenerFacingX, kListenerFacingX + 15,
+                       source.spatializer.placement.listenerMatrix,
+                       [&](float element) { return element / size; });
+        source.play(sound);
 
-    float position[3], forward[3], up[3];
-    FROM(module, qevAudio_GetListenerVectors)
-    (context(), position, position + 1, position + 2, forward, forward + 1, forward + 2, up, up + 1,
-     up + 2);
-    EXPECT_THAT(position, Pointwise(FloatNear(1e-5f), {1, 2, -3}));
-    EXPECT_THAT(forward, Pointwise(FloatNear(1e-6f), {1, 0, 0}));
-    EXPECT_THAT(up, Pointwise(FloatNear(1e-6f), {0, 1, 0}));
-    FROM(module, qevAudio_GetAudioSourcePos)(context(), 0, position, position + 1, position + 2);
-    EXPECT_THAT(position, ElementsAre(1, 2, -8));
+        float position[3], forward[3], up[3];
+        FROM(module, qevAudio_GetListenerVectors)
+        (context(), position, position + 1, position + 2, forward, forward + 1, forward + 2, up,
+         up + 1, up + 2);
+        EXPECT_THAT(position, Pointwise(FloatNear(1e-5f), {1, 2, -3}));
+        EXPECT_THAT(forward, Pointwise(FloatNear(1e-6f), {1, 0, 0}));
+        EXPECT_THAT(up, Pointwise(FloatNear(1e-6f), {0, 1, 0}));
+        FROM(module, qevAudio_GetAudioSourcePos)
+        (context(), 0, position, position + 1, position + 2);
+        EXPECT_THAT(position, ElementsAre(1, 2, -8));
+    }
 }
 
 TEST_F(ModuleTest, PansSourcesThatFindNoVoice) {
