@@ -46,6 +46,7 @@ struct EffectData {
     int blockLength = 0;
     bool awaitsVoice = false; ///< It asks for one with its first block, and never again.
     XAQSpatializerInstance* voice = nullptr;
+    std::atomic<bool> hasSound = false;    ///< Whether the voice played the last block.
     float panLeft = 0.0f, panRight = 0.0f; ///< The gains at the end of the last panned block.
 };
 
@@ -194,7 +195,7 @@ bool decode(const EffectBlock& block, EffectData& data, const HostPlacement& pla
 int attenuate(UnityAudioEffectState* state, float, float hostAttenuation, float* attenuation) {
     *attenuation = hostAttenuation;
     const EffectData* data = dataOf(state);
-    if (data && data->voice) {
+    if (data && data->hasSound) {
         const float gain = std::pow(10.0f, data->parameters[Parameter_Gain] / 20.0f);
         const bool engineFades = data->parameters[Parameter_UseInverseSquare] != 0.0f;
         *attenuation = engineFades ? gain : hostAttenuation * gain;
@@ -258,7 +259,8 @@ int process(UnityAudioEffectState* state, float* input, float* output, uint32_t 
     }
     scratch.resize(frames);
     qevAudioShared_strideCopy(scratch.mono.data(), input, int(frames), inputChannels);
-    if (XAQ_SpatializerInstanceToIndex(data->voice) < 0) { // a new context may have fewer voices
+    data->hasSound = XAQ_SpatializerInstanceToIndex(data->voice) >= 0;
+    if (!data->hasSound) { // a new context may have fewer voices
         pan(*data, *placement, frames);
     } else if (!state->ambisonicData || !decode(block, *data, *placement, input, inputChannels)) {
         spatialize(block, *data, *placement);

@@ -137,6 +137,11 @@ TEST_F(ModuleTest, PansSourcesWhoseVoiceIsGone) {
         FROM(module, XAQ_InitSpatializerContext)(48000, length, 0, 100, 1, 6);
     second.play(sound);
     EXPECT_FLOAT_EQ(second.play(sound)[0], 1.0f);
+
+    second.set(Parameter_UseInverseSquare, 1); // but the engine doesn't hear it, so the host fades
+    float attenuation = 0;
+    second.spatializer.distanceAttenuation(&second.state, 10, 0.25f, &attenuation);
+    EXPECT_EQ(attenuation, 0.25f);
 }
 
 TEST_F(ModuleTest, HearsASourceWhereItIs) {
