@@ -1,5 +1,6 @@
 #include "plugin/HalvetSpatializer.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <memory>
@@ -152,7 +153,9 @@ void spatialize(const EffectBlock& block, const EffectData& data, const HostPlac
     } else {
         XAQ_SetAttenuationFixed(voice, 1.0f);
     }
-    XAQ_SetAttenuationRange(voice, parameters[Parameter_Near], parameters[Parameter_Far]);
+    // The host lets Near pass Far. Refusing that would write a line for each block.
+    const float far = parameters[Parameter_Far];
+    XAQ_SetAttenuationRange(voice, std::min(parameters[Parameter_Near], far), far);
     XAQ_SetSourceRadius(voice, parameters[Parameter_Radius]);
     XAQ_SetAudioReverbSendLeveldB(voice, parameters[Parameter_ReverbSend]);
     const auto [position, forward, up] = Pose::ofSource(placement.sourceMatrix);

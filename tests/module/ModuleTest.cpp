@@ -235,6 +235,12 @@ TEST_F(ModuleTest, KeepsRangesInMetresWhenTheScaleChanges) {
     EXPECT_EQ(farthest, 10.0f);
     FROM(module, qevAudio_GetUnitScale)(context(), &scale);
     EXPECT_EQ(scale, 2.0f);
+
+    idle.set(Parameter_Near, 20); // beyond Far, which still ends the sound
+    idle.play(sound);
+    FROM(module, qevAudio_GetAudioSourceRange)(context(), 0, &nearest, &farthest);
+    EXPECT_EQ(nearest, 10.0f);
+    EXPECT_EQ(farthest, 10.0f);
 }
 
 TEST_F(ModuleTest, DecodesSoundFieldsOfFourChannels) {
