@@ -58,6 +58,8 @@ TEST(ModuleThreads, ScriptsChangeEverythingWhileTheMixerPlays) {
             bus.set(HalvetSpatializerReflection::Parameter_GlobalScale, float(round % 3 + 1));
             bus.get(HalvetSpatializerReflection::Parameter_RoomX);
             other.get(HalvetSpatializer::Parameter_VoicesInUse);
+            float attenuation;
+            other.spatializer.distanceAttenuation(&other.state, 10, 0.25f, &attenuation);
             if (round % 4 == 3) FROM(module, XAQ_DeleteSpatializerContext)();
         }
     });
