@@ -72,6 +72,7 @@ TEST(ModuleThreads, ScriptsChangeEverythingWhileTheMixerPlays) {
     FROM(module, voiceLimit) = 8;
     const Source next(module, frames);
     EXPECT_THAT(decoded.play(field, 4), testing::Contains(testing::Ne(0.0f)));
+    FROM(module, XAQ_DeleteSpatializerContext)();
     FROM(module, globalScale) = 1.0f;
 }
 
