@@ -206,6 +206,15 @@ TEST_F(ModuleTest, LetsReleasedSourcesRingOutOnTheBus) {
     EXPECT_EQ(voicesInUse(), 0);
 }
 
+TEST_F(ModuleTest, EndsTailsWithTheLastBus) {
+    auto bus = std::make_unique<Bus>(module, kFrames);
+    auto source = std::make_unique<Source>(module, kFrames);
+    source->play(sound);
+    source.reset();
+    bus.reset();
+    EXPECT_EQ(voicesInUse(), 0);
+}
+
 TEST_F(ModuleTest, TellsTheHostHowLoudSourcesAre) {
     Source source(module, kFrames);
     source.set(Parameter_Gain, 6);
