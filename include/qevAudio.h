@@ -131,6 +131,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_InitializeContext(
 
 QEV_AUDIO_API void qevAudio_DestroyContext(qevAudioContext_* context);
 
+/* The context behind the module's effects in a game's mixer. Before there is one, this creates it,
+ * and the first effect initialises it. The effects destroy it, too. */
+QEV_AUDIO_API qevAudioResult qevAudio_GetPluginContext(void** context, uint32_t clientType);
+
 enum {
     qevAudioEnable_Reserved1 = 1, /* kept, without effect */
     qevAudioEnable_EarlyReflections = 2,

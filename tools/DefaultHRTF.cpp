@@ -88,6 +88,11 @@ HRTF makeDefaultSet(const HRTF& measured) {
     // Equalising leaves the two ears 1 together; each should be.
     const std::vector<float> twice(kLength / 2 + 1, 2.0f);
     check(equalized.applyEQCurve(twice.data()), "set the head's level");
+    // The loudspeaker left the lowest bin silent. Waves that long pass a head as if there were
+    // none.
+    HRTF::Shell& shell = equalized.editShell(0);
+    for (size_t ear = 0; ear < equalized.channelCount(); ++ear)
+        for (size_t s = 0; s < shell.sampleCount; ++s) shell.filter(ear, s)[0] = 1.0f;
     check(equalized.convertFormat(harmonics, kLength, kSampleRate,
                                   HRTF::Representation::SphericalHarmonics, HRTF::Domain::Spectrum,
                                   HRTF::Phase::Minimum, {.order = kOrder}, nullptr),

@@ -1,6 +1,5 @@
 #include "QEVAudio/QEVAudio_AmbisonicFormat.h"
 
-#include <algorithm>
 #include <numbers>
 
 #include "QEVAudio/QEVAudio_HRTFDataSet.h"

@@ -58,6 +58,7 @@ void ConvolutionFilter::process(const float* input, float* left, float* right, i
 }
 
 void ConvolutionFilter::reset() {
+    if (!hasResponse()) return; // it has heard nothing
     std::fill(windows_.begin(), windows_.end(), 0.0f);
     std::fill(spectra_.begin(), spectra_.end(), 0.0f);
     sounding_ = false;

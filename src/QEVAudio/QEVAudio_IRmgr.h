@@ -26,9 +26,6 @@ public:
 
     /// Null when there is nothing to play.
     const IRheader* current() const { return current_.request.ir; }
-    /// Partitions of the current response that sound.
-    int currentEnd() const { return current_.end; }
-
     /// Null unless another response fades in.
     const IRheader* next() const { return next_.request.ir; }
 

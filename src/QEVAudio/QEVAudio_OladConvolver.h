@@ -31,8 +31,9 @@ public:
     /// Forgets the response and all sound.
     void reset();
 
-    /// The part of the response that sounds, in samples at half the host's rate.
-    int irLength() const { return responses_.currentEnd() * OladConv::kBlockSize; }
+    /// The part of the response that sounds, in samples at half the host's rate. While one response
+    /// fades into another, that of the longer one.
+    int irLength() const { return responses_.end() * OladConv::kBlockSize; }
 
 private:
     /// At the host's rate.

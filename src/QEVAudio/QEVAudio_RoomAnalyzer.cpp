@@ -87,11 +87,26 @@ void RoomAnalyzer::setPointCacheSize(int size) {
 void RoomAnalyzer::updateRoom(Vector listenerPosition, float seconds) {
     if (!std::isfinite(listenerPosition.length())) return;
     seconds = std::max(0.0f, seconds);
+    if (!room.hasPosition || isOutOfReach(listenerPosition)) {
+        // The listener starts here, or has jumped here. What rays found elsewhere doesn't count.
+        room.hasPosition = true;
+        room.position = listenerPosition;
+        std::ranges::fill(rays_, Ray());
+        settled_ = false;
+    }
     probeScene(listenerPosition, seconds);
     estimateRoom(listenerPosition);
     interpolateToTargetRoom(listenerPosition, seconds);
     room.clutter = clutter;
     room.dirty = true;
+}
+
+bool RoomAnalyzer::isOutOfReach(Vector listenerPosition) const {
+    const Vector way = listenerPosition - room.position, size = room.size();
+    for (int axis = 0; axis < 3; ++axis) {
+        if (std::fabs(way[axis]) > 0.5f * size[axis] + maxWallDistance) return true;
+    }
+    return false;
 }
 
 void RoomAnalyzer::probeScene(Vector listenerPosition, float seconds) {
@@ -207,10 +222,6 @@ void RoomAnalyzer::estimateRoom(Vector listenerPosition) {
 }
 
 void RoomAnalyzer::interpolateToTargetRoom(Vector listenerPosition, float seconds) {
-    if (!room.hasPosition) {
-        room.hasPosition = true;
-        room.position = listenerPosition;
-    }
     const float way = 1.0f - std::pow(1.0f - interpolationSpeed, seconds);
     Vector size = room.size();
     for (int axis = 0; axis < 3; ++axis) {

@@ -48,6 +48,8 @@ public:
     const std::vector<Ray>& rays() const { return rays_; }
 
 private:
+    /// Whether no ray could reach the room from there.
+    bool isOutOfReach(Vector listenerPosition) const;
     void probeScene(Vector listenerPosition, float seconds);
     void estimateRoom(Vector listenerPosition);
     void interpolateToTargetRoom(Vector listenerPosition, float seconds);

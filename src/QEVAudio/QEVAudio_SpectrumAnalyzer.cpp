@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdint>
 #include <numbers>
 
 namespace QevHQ {
@@ -16,8 +17,9 @@ constexpr float kWindowGain = 0.54f;
 } // namespace
 
 bool SpectrumAnalyzer::accepts(int channels, int fftSize, int overlap) {
+    constexpr int64_t mostSamples = 1 << 28; // a gigabyte
     return channels > 0 && Fft::takesLength(Fft::Real, fftSize) && overlap >= 0 &&
-           overlap <= fftSize;
+           overlap <= fftSize && (int64_t(fftSize) + overlap) * channels <= mostSamples;
 }
 
 SpectrumAnalyzer::SpectrumAnalyzer(int channels, int fftSize, int overlap)

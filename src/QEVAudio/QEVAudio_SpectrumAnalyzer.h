@@ -13,8 +13,8 @@ namespace QevHQ {
 /// The first bin measures a constant twice, and half the sample rate with it.
 class SpectrumAnalyzer {
 public:
-    /// Analysers have at least one channel, a size that the transform takes, and an overlap from 0
-    /// to that size.
+    /// Analysers have at least one channel, a size that the transform takes, an overlap from 0 to
+    /// that size, and a history that fits into memory.
     static bool accepts(int channels, int fftSize, int overlap);
 
     /// Frames share `overlap` samples with the next one, but always move on by one at least.

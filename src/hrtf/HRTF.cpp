@@ -1,5 +1,6 @@
 #include "hrtf/HRTF.h"
 
+#include <algorithm>
 #include <atomic>
 #include <bit>
 
@@ -154,6 +155,28 @@ void HRTF::setShellSampleCount(size_t index, size_t sampleCount) {
 void HRTF::renewSerialNumber() {
     static std::atomic<uint64_t> last = 0;
     serialNumber_ = ++last;
+}
+
+bool HRTF::isUsable() const {
+    const auto isFinite = [](float x) { return std::isfinite(x); };
+    // Where a direction is silent, the logarithm is −∞.
+    const bool mayBeSilent =
+        domain_ == Domain::LogMagnitude && representation_ == Representation::Sampled;
+    const auto isValue = [=](float x) { return isFinite(x) || (mayBeSilent && x < 0.0f); };
+    for (const Shell* shell : shells_) {
+        if (!isFinite(shell->radius)) return false;
+        for (const Direction& d : shell->directions)
+            if (!isFinite(d[0] + d[1] + d[2])) return false;
+        const float* const delays = shell->delays.data();
+        if (!std::all_of(delays, delays + shell->delays.size(), isFinite)) return false;
+        for (size_t channel = 0; channel < channelCount_; ++channel) {
+            for (size_t s = 0; s < shell->sampleCount; ++s) {
+                const float* const filter = shell->filter(channel, s);
+                if (!std::all_of(filter, filter + valuesPerFilter(), isValue)) return false;
+            }
+        }
+    }
+    return true;
 }
 
 } // namespace qeva

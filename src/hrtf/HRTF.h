@@ -70,7 +70,7 @@ public:
 
         Rows filters; ///< for each channel a row of sampleCount × stride floats
         Rows delays;  ///< [channel][sample] in samples of audio; only where the domain has delays
-        ArrayList<Direction> directions; ///< any length but 0; only in sampled sets
+        ArrayList<Direction> directions; ///< of any length; only in sampled sets
         size_t sampleCount = 0;
         size_t stride = 0;   ///< floats from one filter to the next
         float radius = 0.0f; ///< metres
@@ -228,7 +228,7 @@ public:
     bool convertDomainInternal(HRTF& output, Domain, Phase, ThreadLocalData& scratch) const;
     bool convertSampleRate(HRTF& output, size_t length, float sampleRate,
                            ThreadLocalData& scratch) const;
-    /// Only from and to time taps. Filters start `lead` of their old taps later.
+    /// Only from and to time taps. Filters start `lead` of their old taps later; short ones, less.
     bool convertSampleRateTimeDomain(HRTF& output, size_t length, float sampleRate,
                                      size_t lead = 0) const;
 
@@ -280,6 +280,8 @@ private:
     /// Adds a shell of the same samples; its filters and delays are not initialised.
     Shell& addShellLike(const Shell&);
     void renewSerialNumber();
+    /// Whether a sound survives all the numbers that came from a file.
+    bool isUsable() const;
 
     /// All of `convertFormat` that leaves the representation.
     bool convertSignals(HRTF& output, size_t length, float sampleRate, Domain, Phase,

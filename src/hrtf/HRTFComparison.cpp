@@ -77,8 +77,10 @@ bool HRTF::compareTo(const HRTF& other, const Comparison& settings,
         const HRTF& measured = representation_ == Representation::Sampled ? *this : other;
         for (size_t i = 0; i < measured.shellCount(); ++i) {
             const Shell& shell = measured.shell(i);
-            for (const Direction& d : shell.directions)
-                differences.add({d[0] * shell.radius, d[1] * shell.radius, d[2] * shell.radius});
+            for (const Direction& d : shell.directions) {
+                const float scale = shell.radius / std::hypot(d[0], d[1], d[2]);
+                differences.add({d[0] * scale, d[1] * scale, d[2] * scale});
+            }
         }
     }
     result = differences.result();

@@ -60,7 +60,7 @@ bool readFormat(const qevAudioSerializer& file, HRTF& set, uint32_t& shellCount)
 /// Adds the shell only after all of it has arrived.
 bool readShell(const qevAudioSerializer& file, HRTF& set) {
     ShellHeader header;
-    if (!readValue(file, header) || !std::isfinite(header.radius)) return false;
+    if (!readValue(file, header)) return false;
 
     const size_t values = set.valuesPerFilter();
     const size_t filterCount = set.channelCount() * size_t(header.sampleCount);
@@ -72,12 +72,9 @@ bool readShell(const qevAudioSerializer& file, HRTF& set) {
     if (!readRow(file, filterValues, filters) ||
         !readRow(file, set.hasDelays() ? filterCount : 0, delays))
         return false;
-    if (set.representation() == HRTF::Representation::Sampled) {
-        if (!readRow(file, header.sampleCount, directions)) return false;
-        for (size_t s = 0; s < header.sampleCount; ++s)
-            for (float x : directions[s].elements)
-                if (!std::isfinite(x)) return false;
-    }
+    if (set.representation() == HRTF::Representation::Sampled &&
+        !readRow(file, header.sampleCount, directions))
+        return false;
 
     HRTF::Shell& shell = set.editShell(set.addShell(header.radius, header.sampleCount));
     const float* filter = filters.data();
@@ -123,6 +120,7 @@ bool HRTF::readInternalHRTF(const qevAudioSerializer& file, HRTF& output) {
     if (!readFormat(file, set, shellCount)) return false;
     for (uint32_t i = 0; i < shellCount; ++i)
         if (!readShell(file, set)) return false;
+    if (!set.isUsable()) return false;
     output = std::move(set);
     return true;
 }

@@ -27,7 +27,9 @@ ArrayList<Evidence> gatherEvidence(const HRTF::Shell& shell, size_t order) {
     ArrayList<Evidence> evidence;
     for (size_t sample = 0; sample < shell.sampleCount; ++sample) {
         const HRTF::Direction& d = shell.directions[sample];
-        const float length = std::hypot(d[0], d[1], d[2]);
+        // A file may hold no direction for a sample. It mustn't spoil all others.
+        const float length =
+            std::max(std::hypot(d[0], d[1], d[2]), std::numeric_limits<float>::min());
         evidence.addNew(Evidence{{d[0] / length, d[1] / length, d[2] / length}, sample});
     }
 

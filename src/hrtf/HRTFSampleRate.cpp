@@ -36,6 +36,8 @@ bool HRTF::convertSampleRateTimeDomain(HRTF& output, size_t length, float sample
 
     const float ratio = sampleRate / sampleRate_;
     if (!(ratio > 0.0f) || std::isinf(ratio)) return false;
+    // Short filters would be pushed out by as much silence as long ones can take.
+    lead = size_t(std::min(double(lead), 0.25 * double(length) / double(ratio)));
     const size_t tapCount = std::clamp<size_t>(2 * length_, 3, maxTapCount + 1) - 1;
     Resampler resampler;
     resampler.design(length_, length, ratio, tapCount, 0.499f * std::min(1.0f, ratio), lead);

@@ -80,8 +80,6 @@ private:
     bool readDirections() {
         HRTF::Rows axes;
         if (!readRow(file_, 3 * size_t(directionCount_), axes)) return false;
-        for (size_t i = 0; i < axes.size(); ++i)
-            if (!std::isfinite(axes[i])) return false;
 
         const float* x = axes.data();
         const float* y = x + directionCount_;
@@ -223,7 +221,7 @@ bool HRTF::readHeaderlessHRTF(const qevAudioSerializer& file, HRTF& output,
     } else {
         set.setDomain(Domain::Spectrum);
     }
-    if (!Reader(file, set).read()) return false;
+    if (!Reader(file, set).read() || !set.isUsable()) return false;
 
     if (!stored) {
         HRTF converted;

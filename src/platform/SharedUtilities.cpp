@@ -27,7 +27,11 @@ float qevAudioShared_AttenuationCurve(float distance, float gain, float quadrati
 
 void qevAudioShared_strideCopy(float* destination, const float* source, int32_t count,
                                int32_t stride) {
-    for (ptrdiff_t i = 0; i < count; ++i) destination[i] = source[i * stride];
+    if (stride == 2) { // one channel of stereo, which the compiler gathers four at a time
+        for (ptrdiff_t i = 0; i < count; ++i) destination[i] = source[2 * i];
+    } else {
+        for (ptrdiff_t i = 0; i < count; ++i) destination[i] = source[i * stride];
+    }
 }
 
 void qevAudioShared_strideCopyTo(float* destination, const float* source, int32_t count,

@@ -43,7 +43,7 @@ TEST_F(IRmgrTest, CutsAResponseShort) {
     for (const auto& [fadeStart, fadeLength, end, partition, gain] : cases) {
         IRmgr cut{kPartitionsPerSecond};
         cut.setNextIR(&a, fadeStart, fadeLength, 1.0f);
-        EXPECT_EQ(cut.currentEnd(), end) << fadeStart << " " << fadeLength;
+        EXPECT_EQ(cut.end(), end) << fadeStart << " " << fadeLength;
         EXPECT_NEAR(cut.partitionGains(partition).current, gain, 1e-5f);
     }
 }
@@ -71,7 +71,7 @@ TEST_F(IRmgrTest, FadesToAnotherLengthOfTheSameResponse) {
     EXPECT_NEAR(responses.partitionGains(10).current, 0.5f + 0.5f * 0.182426f, 1e-5f);
     EXPECT_EQ(responses.partitionGains(10).next, 0.0f);
     advance(12);
-    EXPECT_EQ(responses.currentEnd(), 20);
+    EXPECT_EQ(responses.end(), 20);
 }
 
 TEST_F(IRmgrTest, LetsTheLastRequestWait) {

@@ -98,8 +98,13 @@ TEST_F(ReverbTest, FollowsTheDynamicRoomButNotEveryWhim) {
     play(100, 0.0f);
     EXPECT_EQ(reverb->irLength(), garage);
     context.hasDynamicRoom = true;
+    play(1, 0.0f);
+    EXPECT_GT(reverb->irLength(), garage) << "fades in";
+    context.hasDynamicRoom = false;
     play(50, 0.0f); // for a second
-    EXPECT_GT(reverb->irLength(), garage);
+    EXPECT_GT(reverb->irLength(), garage) << "fades out";
+    play(50, 0.0f);
+    EXPECT_EQ(reverb->irLength(), garage);
 }
 
 TEST_F(ReverbTest, ForgetsOldSoundOnReset) {

@@ -122,6 +122,21 @@ TEST(RoomAnalyzer, TheNearerWallGivesWayToAListenerWhoLeaves) {
     EXPECT_NEAR(room.height, 3.0f, 1e-5f);
 }
 
+TEST(RoomAnalyzer, AJumpLeavesTheOldPlaceBehind) {
+    World world;
+    RoomAnalyzer analyzer = world.analyzer();
+    listen(analyzer, {}, 4.0f);
+    const Vector jump{0, 0, 20000};
+    world.low = world.low + jump;
+    world.high = world.high + jump;
+    for (int i = 0; i < 80; ++i) {
+        analyzer.updateRoom({0, 0, -200}, 0.05f);
+        ASSERT_LT(analyzer.room.depth, 12.0f) << i;
+        ASSERT_NEAR(analyzer.room.position.z, -201.0f, 2.0f) << i;
+    }
+    EXPECT_THAT(analyzer.room.reflectance, Each(FloatNear(0.97f, 0.03f)));
+}
+
 TEST(RoomAnalyzer, CastsTheRaysThatAreDue) {
     World world;
     RoomAnalyzer analyzer = world.analyzer();

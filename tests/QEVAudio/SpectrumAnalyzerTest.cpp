@@ -24,8 +24,9 @@ std::vector<float> sine(int bin, int count) {
 TEST(SpectrumAnalyzer, AcceptsWhatTheTransformTakes) {
     EXPECT_TRUE(SpectrumAnalyzer::accepts(1, 32, 0));
     EXPECT_TRUE(SpectrumAnalyzer::accepts(16, 1024, 1024));
-    const int refused[][3] = {
-        {0, 1024, 0}, {1, 0, 0}, {1, 1000, 0}, {1, 1024, -1}, {1, 1024, 1025}};
+    const int refused[][3] = {{0, 1024, 0},      {1, 0, 0},       {1, 1000, 0},
+                              {1, 1024, -1},     {1, 1024, 1025}, {1, 1 << 30, 1 << 30},
+                              {1 << 30, 1024, 0}};
     for (const auto& [channels, fftSize, overlap] : refused) {
         EXPECT_FALSE(SpectrumAnalyzer::accepts(channels, fftSize, overlap)) << fftSize;
     }

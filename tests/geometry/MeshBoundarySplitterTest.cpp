@@ -28,9 +28,11 @@ TEST(MeshBoundarySplitter, SplitsWhereEdgesAreFartherApartThanTheLargestGap) {
     // Edges of any length count as what they are, those of a fine mesh too.
     for (float scale : {1.0f, 0.05f, 0.001f}) {
         for (const auto& c : cases) {
-            ConnectedMesh mesh;
+            SimpleTriangleMesh points;
             for (const Vector4& point : {c.a.first, c.a.second, c.b.first, c.b.second})
-                mesh.vertices.addNew(ConnectedMesh::Vertex{point * scale, {}});
+                points.vertices.addNew(point * scale);
+            ConnectedMesh mesh;
+            mesh.buildMesh(points);
             MeshBoundary both;
             both.add(mesh.addEdge(0, 1));
             both.add(mesh.addEdge(2, 3));

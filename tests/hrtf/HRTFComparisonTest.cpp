@@ -68,6 +68,26 @@ TEST(HRTFComparison, KeepsToItsBandAndDirection) {
     }
 }
 
+TEST(HRTFComparison, HearsEachShellAtItsRadius) {
+    // Directions may have any length.
+    HRTF set = flatSet(1.0f);
+    for (const float radius : {2.0f, 3.0f}) {
+        const HRTF::Shell& first = set.shell(0);
+        HRTF::Shell& shell = set.editShell(set.addShell(radius, 6));
+        shell.filters = first.filters;
+        shell.delays = first.delays;
+        for (size_t s = 0; s < 6; ++s)
+            for (size_t axis = 0; axis < 3; ++axis)
+                shell.directions[s][axis] = radius * first.directions[s][axis];
+    }
+    HRTF other = set;
+    HRTF::Shell& middle = other.editShell(1);
+    std::fill_n(middle.filters.data(), middle.filters.size(), 4.0f);
+    HRTF::ComparisonResult result;
+    ASSERT_TRUE(other.compareTo(set, {}, result));
+    EXPECT_NEAR(result.maximum, 9.0f, 1e-3f);
+}
+
 TEST(HRTFComparison, ComparesNothingWithoutCommonGround) {
     HRTF::ComparisonResult result{1.0f, 2.0f, 3.0f};
     const HRTF set = flatSet(1.0f);

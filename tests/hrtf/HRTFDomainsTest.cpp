@@ -86,6 +86,16 @@ TEST(HRTFDomains, RebuiltSpectraHaveTheMagnitudesGiven) {
             EXPECT_NEAR(valuesOf(converted(set, Domain::Time, phase))[tap], tap == peak, 1e-6);
 }
 
+TEST(HRTFDomains, ADipAtZeroHertzMakesNoEcho) {
+    // Nothing measures that bin of a head.
+    HRTF set = silentSet(1, 256, Domain::Magnitude);
+    float* magnitudes = set.editShell(0).filter(0, 0);
+    std::fill_n(magnitudes, 129, 1.0f);
+    magnitudes[0] = 0.01f;
+    const std::vector<float> taps = valuesOf(converted(set, Domain::Time));
+    for (int tap = 64; tap < 192; ++tap) ASSERT_NEAR(taps[tap], 0.0f, 0.01f) << tap;
+}
+
 TEST(HRTFDomains, DelaysLeaveTheFiltersAndReturn) {
     const Directions directions = evenDirections(3);
     HRTF set(2, 256, 48000.0f, HRTF::Representation::Sampled, Domain::Time);

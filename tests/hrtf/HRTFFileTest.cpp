@@ -13,7 +13,7 @@ using qeva::HRTF;
 using Domain = HRTF::Domain;
 using Representation = HRTF::Representation;
 
-/// Two ears, three samples per shell, every value another number.
+/// Two ears, three samples per shell, every value another number. Logarithms begin with silence.
 HRTF numberedSet(Representation representation, Domain domain, size_t shellCount) {
     HRTF set(2, 10, 48000.0f, representation, domain);
     float number = 0.0f;
@@ -22,6 +22,7 @@ HRTF numberedSet(Representation representation, Domain domain, size_t shellCount
         for (size_t c = 0; c < 2; ++c)
             for (size_t s = 0; s < 3; ++s)
                 for (size_t k = 0; k < set.valuesPerFilter(); ++k) shell.filter(c, s)[k] = ++number;
+        if (domain == Domain::LogMagnitude) shell.filter(0, 0)[0] = -INFINITY;
         for (size_t j = 0; j < shell.delays.size(); ++j) shell.delays[j] = ++number;
         for (HRTF::Direction& d : shell.directions) d = {++number, ++number, ++number};
     }
@@ -44,6 +45,7 @@ TEST(HRTFFile, ReadsBackWhatItWrote) {
     } cases[] = {
         {Representation::Sampled, Domain::Time, 1, 332},
         {Representation::Sampled, Domain::Magnitude, 2, 48 + 2 * (8 + 2 * 3 * (9 + 1) * 4 + 36)},
+        {Representation::Sampled, Domain::LogMagnitude, 1, 332},
         {Representation::SphericalHarmonics, Domain::Spectrum, 1, 48 + 8 + 2 * 3 * 16 * 4},
         {Representation::SphericalHarmonics, Domain::LogMagnitude, 0, 48},
     };
@@ -81,18 +83,31 @@ TEST(HRTFFile, RefusesDamagedFilesAndLeavesTheSetAlone) {
     }
 
     const double notARate = NAN, zero = 0.0, tooHigh = 1e300;
-    const float notARadius = NAN;
+    const float notANumber = NAN;
+    constexpr size_t filters = 48 + 8, delays = filters + 216, directions = delays + 24;
     const uint32_t ones = 0xFFFFFFFF, two = 2, smaller = 8;
     const struct {
         size_t offset;
         const void* value;
         size_t size;
     } damages[] = {
-        {7, &two, 1},       {10, &two, 2},        {16, &ones, 4},
-        {20, &ones, 4},     {24, &ones, 4},       {28, &ones, 4},
-        {32, &ones, 4},     {36, &ones, 4},       {36, &smaller, 4},
-        {40, &notARate, 8}, {40, &zero, 8},       {40, &tooHigh, 8},
-        {48, &ones, 4},     {52, &notARadius, 4}, {48 + 8 + 240, &notARadius, 4},
+        {7, &two, 1},
+        {10, &two, 2},
+        {16, &ones, 4},
+        {20, &ones, 4},
+        {24, &ones, 4},
+        {28, &ones, 4},
+        {32, &ones, 4},
+        {36, &ones, 4},
+        {36, &smaller, 4},
+        {40, &notARate, 8},
+        {40, &zero, 8},
+        {40, &tooHigh, 8},
+        {48, &ones, 4},
+        {52, &notANumber, 4},
+        {filters, &notANumber, 4},
+        {delays, &notANumber, 4},
+        {directions, &notANumber, 4},
     };
     for (const auto& damage : damages) {
         auto damaged = file;

@@ -90,6 +90,15 @@ TEST(HRTFHarmonics, SilenceInLogarithmsStaysFinite) {
     EXPECT_NEAR(atDirection(fitted, 0, 16, {0.0f, 0.0f, 1.0f}), -37.93, 0.01);
 }
 
+TEST(HRTFHarmonics, ASampleWithoutDirectionSpoilsNoOther) {
+    Directions directions = evenDirections(3);
+    directions.push_back({0.0f, 0.0f, 0.0f});
+    HRTF set(1, 1, 48000.0f, HRTF::Representation::Sampled, Domain::Time);
+    HRTF::Shell& shell = addSampledShell(set, directions);
+    std::fill_n(shell.filters.data(), shell.filters.size(), 1.0f);
+    EXPECT_NEAR(atDirection(fit(set, 3), 0, 0, directions[0]), 1.0f, 1e-5);
+}
+
 TEST(HRTFHarmonics, ShellsWithoutDirectionsAndHugeOrders) {
     HRTF set(1, 1, 48000.0f, HRTF::Representation::Sampled, Domain::Time);
     *addSampledShell(set, {{0.0f, 1.0f, 0.0f}}).filter(0, 0) = 1.0f;

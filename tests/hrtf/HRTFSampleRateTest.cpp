@@ -45,6 +45,26 @@ TEST(HRTFSampleRate, ResponsesStayTheSameUpToHalfTheLowerRate) {
     }
 }
 
+TEST(HRTFSampleRate, MagnitudesKeepTheirLevelAndDelays) {
+    // Down to filters that hardly hold the ringing of a low-pass.
+    HRTF::ThreadLocalData scratch;
+    for (const size_t length : {8, 16, 64, 256}) {
+        for (const float rate : {24000.0f, 44100.0f, 96000.0f}) {
+            SCOPED_TRACE(testing::Message() << length << " taps at " << rate);
+            HRTF source(2, length, 48000.0f, HRTF::Representation::Sampled, Domain::Magnitude);
+            HRTF::Shell& shell = addSampledShell(source, {{1, 0, 0}});
+            std::fill_n(shell.filters.data(), shell.filters.size(), 1.0f);
+            shell.delays.row(0)[0] = 0.0f;
+            shell.delays.row(1)[0] = float(length / 4);
+            HRTF output;
+            const size_t outputLength = size_t(float(length) * rate / 48000.0f);
+            ASSERT_TRUE(source.convertSampleRate(output, outputLength, rate, scratch));
+            for (const size_t ear : {0, 1}) EXPECT_NEAR(*output.shell(0).filter(ear, 0), 1, 0.1);
+            EXPECT_NEAR(output.shell(0).delays.row(1)[0], float(length / 4) * rate / 48000.0f, 0.5);
+        }
+    }
+}
+
 TEST(HRTFSampleRate, WhatALowerRateCannotHoldDoesNotFoldBack) {
     std::vector<float> tone(256);
     for (size_t t = 0; t < 256; ++t)

@@ -124,9 +124,10 @@ TEST(HeaderlessHRTFFile, RefusesDamagedFilesAndLeavesTheSetAlone) {
     const struct {
         Representation representation;
         Domain domain;
-    } forms[] = {{Representation::Sampled, Domain::Spectrum},
-                 {Representation::Sampled, Domain::Magnitude},
-                 {Representation::SphericalHarmonics, Domain::LogMagnitude}};
+        size_t firstValue; ///< where the file has it
+    } forms[] = {{Representation::Sampled, Domain::Spectrum, 68},
+                 {Representation::Sampled, Domain::Magnitude, 180},
+                 {Representation::SphericalHarmonics, Domain::LogMagnitude, 248}};
     HRTF set;
     const uint64_t serialNumber = set.serialNumber();
     for (const auto& form : forms) {
@@ -138,6 +139,9 @@ TEST(HeaderlessHRTFFile, RefusesDamagedFilesAndLeavesTheSetAlone) {
             cut.bytes = {file.bytes.begin(), file.bytes.begin() + long(size)};
             EXPECT_TRUE(refuses(cut)) << size;
         }
+        File notANumber = file;
+        std::memset(&notANumber.bytes[form.firstValue], 0xFF, 4);
+        EXPECT_TRUE(refuses(notANumber)) << form.firstValue;
         // The counts of shells, taps, bins, rate and directions, the order of an expansion, and the
         // trailer.
         constexpr size_t order = 24 + 4 + 24 + 16 + 96 + 64;

@@ -86,7 +86,10 @@ qevAudioResult qevAudio_ProcessAmbisonicStreamInternalLR(qevAudioContext_* conte
         interleaved
             ? stream->stream.processInterleaved(input, channels, forLeft, forRight, frames)
             : stream->stream.processNoninterleaved(input, channels, forLeft, forRight, frames);
-    if (!right) QevHQ::Dsp::interleave2x32(forLeft, forRight, left, frames);
+    const int mode = stream->stream.renderMode;
+    const bool written =
+        mode == qevAudioAmbisonicRenderMode_Binaural || mode == qevAudioAmbisonicRenderMode_Mono;
+    if (!right && written) QevHQ::Dsp::interleave2x32(forLeft, forRight, left, frames);
     return status;
 }
 

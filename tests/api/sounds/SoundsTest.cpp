@@ -143,4 +143,26 @@ TEST(Sounds, StartAnewWhenTheContextIsInitialisedAgain) {
     EXPECT_EQ(rangeMax, 250);
 }
 
+/// A mode that nobody knows may not repeat the last block.
+TEST(Sounds, WriteNothingOfAFieldInAnUnknownMode) {
+    SoundWorld world(64);
+    qevAudioAmbisonicStream* stream;
+    ASSERT_EQ(qevAudio_CreateAmbisonicStream(world.context, SoundWorld::rate, 64, 1, 1, &stream),
+              qevAudioSuccess);
+    const std::vector<float> field = noise(4 * 64);
+    std::vector<float> stereo(2 * 64);
+    const auto process = [&] {
+        std::fill(stereo.begin(), stereo.end(), 9.0f);
+        EXPECT_EQ(qevAudio_ProcessAmbisonicStreamInterleaved(world.context, stream, field.data(),
+                                                             stereo.data(), 64),
+                  qevAudioSuccess);
+    };
+    process();
+    EXPECT_NE(stereo.back(), 9.0f);
+    qevAudio_SetAmbisonicRenderMode(stream, 5);
+    process();
+    EXPECT_THAT(stereo, Each(9.0f));
+    qevAudio_DestroyAmbisonicStream(stream);
+}
+
 } // namespace

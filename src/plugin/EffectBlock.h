@@ -1,0 +1,29 @@
+#pragma once
+
+#include <mutex>
+
+#include "plugin/XAQ_Global.h"
+
+/// One block of an effect of the mixer. Begin it before the first call on the layer: it holds the
+/// layer's lock, so that the context, its voices and its settings stay while the block is rendered.
+///
+/// The mixer's block may have another length than the context's. Then all is refused with
+/// qevAudioError_InvalidParam.
+class EffectBlock {
+public:
+    explicit EffectBlock(int frames);
+
+    /// Writes a voice as each ear hears it, or silence when it is refused.
+    qevAudioResult spatialize(XAQSpatializerInstance* voice, const float* input, float* left,
+                              float* right) const;
+    /// Writes a sound field likewise, interleaved; the input has the slot's channels.
+    qevAudioResult decode(XAQAmbisonicInstance* slot, const float* input, float* stereo) const;
+
+    /// Adds the tails of released voices, and what the room answers to all voices. A refusal leaves
+    /// the block as it was.
+    qevAudioResult addRoom(float* left, float* right) const;
+
+private:
+    std::unique_lock<std::recursive_mutex> lock_;
+    const int frames_;
+};

@@ -1,0 +1,148 @@
+#include "plugin/HalvetSpatializerReflection.h"
+
+#include <algorithm>
+#include <cstring>
+#include <memory>
+#include <vector>
+
+#include "plugin/EffectBlock.h"
+#include "plugin/EffectParameters.h"
+#include "plugin/HostOutput.h"
+#include "plugin/XAQ_Global.h"
+
+namespace HalvetSpatializerReflection {
+
+namespace {
+
+constexpr HostParameterDefinition parameters[Parameter_Count] = {
+    {"GScale", "", "Global Scale", 0.00001f, 10000, 1},
+    {"E.Rflt On", "", "Early Reflections On", 0, 1, 1},
+    {"E.Rflt Rev On", "", "Early Reflections Reverb On", 0, 1, 0},
+    {"Room X", "m", "Room Size X", 1, 200, 35},
+    {"Room Y", "m", "Room Size Y", 1, 200, 40},
+    {"Room Z", "m", "Room Size Z", 1, 200, 55},
+    {"Left", "", "Room Reflection Left", 0, 0.97f, 0.5f},
+    {"Right", "", "Room Reflection Right", 0, 0.97f, 0.5f},
+    {"Up", "", "Room Reflection Up", 0, 0.97f, 0.5f},
+    {"Down", "", "Room Reflection Down", 0, 0.97f, 0.5f},
+    {"Behind", "", "Room Reflection Behind", 0, 0.97f, 0.5f},
+    {"Front", "", "Room Reflection Front", 0, 0.97f, 0.5f},
+    {"Shared Rev Min", "", "Shared Reverb Min Range", 0, 10000, 1},
+    {"Shared Rev Max", "", "Shared Reverb Max Range", 0, 10000, 250},
+    {"Shared Rev Wet", "dB", "Shared Reverb Wet Mix", -60, 20, 0},
+    {"Prop Quality", "%", "Propagation Quality", 0, 200, 100},
+    {"Voice Limit", "", "Voice Limit", 1, 1024, 64},
+};
+
+std::atomic<int> instances = 0;
+
+struct EffectData {
+    EffectParameters<Parameter_Count> parameters{HalvetSpatializerReflection::parameters};
+    std::vector<float> left, right;
+};
+
+EffectData* dataOf(const UnityAudioEffectState* state) {
+    return static_cast<EffectData*>(state->effectData);
+}
+
+XAQRoomModel roomOf(const EffectParameters<Parameter_Count>& parameters) {
+    XAQRoomModel room{};
+    room.earlyReflections = parameters[Parameter_EarlyReflections] > 0.0f;
+    room.reverb = parameters[Parameter_Reverb] > 0.0f;
+    room.reserved = 3;
+    room.size[0] = parameters[Parameter_RoomX];
+    room.size[1] = parameters[Parameter_RoomY];
+    room.size[2] = parameters[Parameter_RoomZ];
+    room.reflectLeft = parameters[Parameter_ReflectionLeft];
+    room.reflectRight = parameters[Parameter_ReflectionRight];
+    room.reflectUp = parameters[Parameter_ReflectionUp];
+    room.reflectDown = parameters[Parameter_ReflectionDown];
+    room.reflectBehind = parameters[Parameter_ReflectionBehind];
+    room.reflectFront = parameters[Parameter_ReflectionFront];
+    room.sharedReverbRange[0] = parameters[Parameter_SharedReverbMin];
+    room.sharedReverbRange[1] = parameters[Parameter_SharedReverbMax];
+    return room;
+}
+
+/// Describes the room to the layer. Each block does it again, so that changes are heard soon, and
+/// by a new context too.
+void EarlyReflections(const EffectData& data) {
+    XAQ_EnableEarlyReflections(roomOf(data.parameters));
+    XAQ_SetSharedReverbWetLeveldB(data.parameters[Parameter_SharedReverbWet]);
+}
+
+// Callbacks
+
+int create(UnityAudioEffectState* state) {
+    auto* data = new EffectData;
+    state->effectData = data;
+    if (state->isComplete()) {
+        data->left.resize(state->dspBufferSize);
+        data->right.resize(state->dspBufferSize);
+    }
+    ++instances;
+    reflectionSystemEnabled = true;
+    EarlyReflections(*data);
+    return 0;
+}
+
+int release(UnityAudioEffectState* state) {
+    const std::unique_ptr<EffectData> data(dataOf(state));
+    state->effectData = nullptr;
+    if (data && --instances == 0) reflectionSystemEnabled = false;
+    return 0;
+}
+
+/// Copies the channels that both sides have.
+void copyBus(const float* input, int inputChannels, const HostOutput& output) {
+    if (inputChannels == output.channels) {
+        std::copy_n(input, output.frames * output.channels, output.samples);
+        return;
+    }
+    output.clear();
+    const int shared = std::min(inputChannels, output.channels);
+    for (size_t i = 0; i < output.frames; ++i)
+        std::copy_n(input + i * inputChannels, shared, output.samples + i * output.channels);
+}
+
+int process(UnityAudioEffectState* state, float* input, float* output, uint32_t frames,
+            int inputChannels, int outputChannels) {
+    const HostOutput bus{output, frames, outputChannels};
+    copyBus(input, inputChannels, bus);
+    EffectData* data = dataOf(state);
+    if (!data) return 0;
+
+    const EffectBlock block{int(frames)};
+    EarlyReflections(*data);
+    data->left.assign(frames, 0.0f);
+    data->right.assign(frames, 0.0f);
+    block.addRoom(data->left.data(), data->right.data());
+    bus.add(data->left.data(), data->right.data());
+    return 0;
+}
+
+int setFloatParameter(UnityAudioEffectState* state, int index, float value) {
+    EffectData* data = dataOf(state);
+    if (data && index == Parameter_GlobalScale) globalScale = value;
+    return data ? data->parameters.write(index, value) : 0;
+}
+
+int getFloatParameter(UnityAudioEffectState* state, int index, float* value, char* text) {
+    const EffectData* data = dataOf(state);
+    return data ? data->parameters.read(index, value, text) : 0;
+}
+
+} // namespace
+
+int InternalRegisterEffectDefinition(UnityAudioEffectDefinition& definition) {
+    std::strcpy(definition.name, "HalvetSpatializerReflection");
+    definition.create = create;
+    definition.release = release;
+    definition.process = process;
+    definition.setFloatParameter = setFloatParameter;
+    definition.getFloatParameter = getFloatParameter;
+    definition.parameters = parameters;
+    return Parameter_Count;
+}
+
+} // namespace HalvetSpatializerReflection

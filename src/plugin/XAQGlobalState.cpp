@@ -1,0 +1,60 @@
+#include "plugin/XAQGlobalState.h"
+
+XAQGlobalState& s_xaq_globals = *new XAQGlobalState;
+
+qevAudioResult XAQGlobalState::initialise(
+    const qevAudioSpatializerContextConfiguration& configuration, Range range,
+    unsigned clientType) {
+    if (context && !isInitialised()) {
+        if (auto failure = qevAudio_InitializeContext(context, &configuration)) return failure;
+    } else {
+        // The old context plays on until the new one stands.
+        qevAudioContext_* created = nullptr;
+        if (auto failure = qevAudio_CreateContext(&created, &configuration, int32_t(clientType))) {
+            if (created) qevAudio_DestroyContext(created);
+            return failure;
+        }
+        deleteContext();
+        context = created;
+    }
+
+    sampleRate = int(configuration.SampleRate);
+    bufferLength = int(configuration.BufferLength);
+    voices.restart(int(configuration.MaxNumSources));
+    for (int i = 0; i < voices.count(); ++i)
+        qevAudio_SetAudioSourceRange(context, i, range.min, range.max);
+    ambisonics.createStreams(context, sampleRate, bufferLength);
+    tailLeft.resize(bufferLength);
+    tailRight.resize(bufferLength);
+    field.resize(4 * bufferLength);
+    stereo.resize(2 * bufferLength);
+    applyRoom();
+    reportCounts();
+    return qevAudioSuccess;
+}
+
+void XAQGlobalState::deleteContext() {
+    voices.endTails();
+    ambisonics.destroyStreams();
+    if (context) qevAudio_DestroyContext(context);
+    context = nullptr;
+    sampleRate = bufferLength = 0;
+    falloff.reset();
+    for (auto* buffer : {&tailLeft, &tailRight, &field, &stereo}) *buffer = {};
+}
+
+void XAQGlobalState::applyRoom() {
+    if (!isInitialised() || !room) return;
+    const qevAudioBoxRoomParameters box{sizeof box,         room->reflectLeft, room->reflectRight,
+                                        room->reflectUp,    room->reflectDown, room->reflectBehind,
+                                        room->reflectFront, room->size[0],     room->size[1],
+                                        room->size[2]};
+    qevAudio_SetSimpleBoxRoomParameters(context, &box);
+    qevAudio_Enable(context, qevAudioEnable_EarlyReflections, room->earlyReflections);
+    qevAudio_Enable(context, qevAudioEnable_LateReverberation, room->reverb);
+}
+
+void XAQGlobalState::reportCounts() {
+    qevAudioProfilerSetNumSpatializedSounds(context, voices.used());
+    qevAudioProfilerSetNumAmbisonicSounds(context, ambisonics.used());
+}

@@ -1,0 +1,72 @@
+#pragma once
+
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "plugin/AmbisonicSlots.h"
+#include "plugin/VoicePool.h"
+
+/// What all functions of the layer share. Who uses it holds the lock, which is taken before those
+/// of the context.
+struct XAQGlobalState {
+    std::recursive_mutex lock;
+
+    qevAudioContext_* context = nullptr; ///< May be there before it is initialised.
+    int sampleRate = 0;                  ///< This and the length are 0 until then.
+    int bufferLength = 0;
+    bool isInitialised() const { return bufferLength > 0; }
+
+    VoicePool voices;
+    AmbisonicSlots ambisonics;
+    std::optional<XAQRoomModel> room; ///< The last that was given.
+
+    struct Range {
+        float min, max;
+        bool operator==(const Range&) const = default;
+    };
+    std::optional<Range> falloff; ///< Of all voices, once it was set for all.
+
+    /// Blocks of a tail, and those that the layer hands out.
+    std::vector<float> tailLeft, tailRight, field, stereo;
+
+    /// For a configuration that the context doesn't have. A refusal changes nothing.
+    qevAudioResult initialise(const qevAudioSpatializerContextConfiguration& configuration,
+                              Range range, unsigned clientType);
+    void deleteContext();
+
+    void applyRoom();
+    void reportCounts(); ///< To the profiler.
+};
+
+/// Never destroyed: the mixer may still play while the process ends.
+extern XAQGlobalState& s_xaq_globals;
+
+/// Calls a function on the layer's context, if there is one.
+template <typename... Parameters, typename... Arguments>
+qevAudioResult callContext(qevAudioResult (*function)(qevAudioContext_*, Parameters...),
+                           Arguments... arguments) {
+    const std::lock_guard lock(s_xaq_globals.lock);
+    if (!s_xaq_globals.context) return qevAudioError_InvalidParam;
+    return function(s_xaq_globals.context, arguments...);
+}
+
+/// Calls a function on a voice's sound.
+template <typename... Parameters, typename... Arguments>
+qevAudioResult callSound(const XAQSpatializerInstance* voice,
+                         qevAudioResult (*function)(qevAudioContext_*, int32_t, Parameters...),
+                         Arguments... arguments) {
+    const std::lock_guard lock(s_xaq_globals.lock);
+    if (!s_xaq_globals.isInitialised() || !s_xaq_globals.voices.hasSound(voice))
+        return qevAudioError_InvalidParam;
+    return function(s_xaq_globals.context, voice->index, arguments...);
+}
+
+/// The same, unless nobody holds the voice.
+template <typename Function, typename... Arguments>
+qevAudioResult callHeldSound(const XAQSpatializerInstance* voice, Function function,
+                             Arguments... arguments) {
+    const std::lock_guard lock(s_xaq_globals.lock);
+    if (!voice || voice->state == XAQSpatializerInstance::Free) return qevAudioError_InvalidParam;
+    return callSound(voice, function, arguments...);
+}

@@ -1,0 +1,139 @@
+#pragma once
+
+#include <dlfcn.h>
+
+#include <cstring>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "plugin/HostInterface.h"
+
+// A small game mixer, which knows of the module only what a host knows: its file, and the names
+// that it exports.
+
+class Module {
+public:
+    explicit Module(const char* path = MODULE_PATH)
+        : library_(dlopen(path, RTLD_NOW | RTLD_LOCAL)) {
+        if (!library_) throw std::runtime_error(dlerror());
+    }
+    ~Module() { dlclose(library_); }
+    Module(const Module&) = delete;
+    Module& operator=(const Module&) = delete;
+
+    template <typename Symbol>
+    Symbol& find(const char* name) const {
+        void* symbol = dlsym(library_, name);
+        if (!symbol) throw std::runtime_error(dlerror());
+        return *reinterpret_cast<Symbol*>(symbol);
+    }
+
+    const UnityAudioEffectDefinition& effect(const char* name) const;
+
+private:
+    void* const library_;
+};
+
+/// A function or variable that the module exports, by the name under which its header declares it.
+#define FROM(module, symbol) (module).find<decltype(symbol)>(#symbol)
+
+inline const UnityAudioEffectDefinition& Module::effect(const char* name) const {
+    UnityAudioEffectDefinition** effects;
+    const int count = FROM(*this, UnityGetAudioEffectDefinitions)(&effects);
+    for (int i = 0; i < count; ++i) {
+        if (!std::strcmp(effects[i]->name, name)) return *effects[i];
+    }
+    throw std::runtime_error(std::string("no effect ") + name);
+}
+
+/// An instance of an effect, from its creation to its release.
+class Effect {
+public:
+    Effect(const Effect&) = delete;
+    Effect& operator=(const Effect&) = delete;
+
+    bool works() const { return works_; }
+
+    void set(int parameter, float value) {
+        definition_.setFloatParameter(&state, parameter, value);
+    }
+    float get(int parameter) {
+        float value = 0.0f;
+        definition_.getFloatParameter(&state, parameter, &value, nullptr);
+        return value;
+    }
+
+    /// Plays a block of interleaved samples.
+    void process(float* input, float* output, uint32_t frames, int inputChannels,
+                 int outputChannels) {
+        definition_.process(&state, input, output, frames, inputChannels, outputChannels);
+    }
+    const std::vector<float>& play(const std::vector<float>& input, int inputChannels = 1,
+                                   int outputChannels = 2) {
+        const size_t frames = input.size() / inputChannels;
+        input_ = input;
+        output_.assign(frames * outputChannels, kNobodyWrote);
+        process(input_.data(), output_.data(), uint32_t(frames), inputChannels, outputChannels);
+        return output_;
+    }
+
+    static constexpr float kNobodyWrote = 1e9f;
+
+    UnityAudioEffectState state{};
+
+protected:
+    Effect(const UnityAudioEffectDefinition& definition, int frames) : definition_(definition) {
+        state.size = sizeof state;
+        state.sampleRate = 48000;
+        state.dspBufferSize = frames;
+        state.hostInterfaceVersion = kHostInterfaceVersion;
+    }
+    void create() { works_ = definition_.create(&state) == 0; }
+    void release() { definition_.release(&state); }
+
+private:
+    const UnityAudioEffectDefinition& definition_;
+    std::vector<float> input_, output_;
+    bool works_ = false;
+};
+
+/// A source of the game, ahead of a listener who faces +z.
+class Source : public Effect {
+public:
+    Source(const Module& module, int frames) : Effect(module.effect("HalvetSpatializer"), frames) {
+        HostPlacement& placement = spatializer.placement;
+        for (int i = 0; i < 16; i += 5) placement.listenerMatrix[i] = placement.sourceMatrix[i] = 1;
+        placement.spatialBlend = 1.0f;
+        place(0, 0, 2);
+        state.spatializerData = &spatializer;
+        create();
+    }
+    ~Source() { release(); }
+
+    void place(float x, float y, float z) {
+        float* position = &spatializer.placement.sourceMatrix[12];
+        position[0] = x;
+        position[1] = y;
+        position[2] = z;
+    }
+
+    /// Gives the source a sound field to play.
+    void playField() {
+        field.placement = spatializer.placement;
+        state.ambisonicData = &field;
+    }
+
+    HostSpatializerData spatializer{};
+    HostAmbisonicData field{};
+};
+
+/// A bus of the mixer with the room's effect.
+class Bus : public Effect {
+public:
+    Bus(const Module& module, int frames)
+        : Effect(module.effect("HalvetSpatializerReflection"), frames) {
+        create();
+    }
+    ~Bus() { release(); }
+};

@@ -1,0 +1,325 @@
+#include <gmock/gmock.h>
+
+#include <cmath>
+#include <numeric>
+
+#include "module/GameMixer.h"
+#include "platform/AllocationCount.h"
+#include "plugin/HalvetSpatializer.h"
+#include "plugin/HalvetSpatializerReflection.h"
+#include "plugin/XAQ_Global.h"
+
+using testing::Each;
+using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pointwise;
+
+namespace Room = HalvetSpatializerReflection;
+using namespace HalvetSpatializer;
+
+namespace {
+
+double energy(const std::vector<float>& samples, int channel = 0, int channels = 1) {
+    double sum = 0;
+    for (size_t i = channel; i < samples.size(); i += channels) sum += samples[i] * samples[i];
+    return sum;
+}
+
+class ModuleTest : public testing::Test {
+protected:
+    static constexpr int kFrames = 64;
+
+    ModuleTest() { FROM(module, voiceLimit) = 4; }
+    ~ModuleTest() override {
+        FROM(module, XAQ_DeleteSpatializerContext)();
+        FROM(module, globalScale) = 1.0f;
+    }
+
+    int voicesInUse() const { return FROM(module, XAQ_CurrentUsedSpatializerInstanceCount)(); }
+    qevAudioContext_* context() const { return FROM(module, GetGlobalAudioContext)(); }
+
+    const Module module;
+    const std::vector<float> sound = std::vector<float>(kFrames, 0.5f);
+    const std::vector<float> music = [] {
+        std::vector<float> stereo(2 * kFrames);
+        std::iota(stereo.begin(), stereo.end(), 1.0f);
+        return stereo;
+    }();
+};
+
+TEST_F(ModuleTest, DescribesItsEffects) {
+    auto& getDefinitions = FROM(module, UnityGetAudioEffectDefinitions);
+    UnityAudioEffectDefinition **effects, **again;
+    ASSERT_EQ(getDefinitions(&effects), 2);
+    ASSERT_EQ(getDefinitions(&again), 2);
+    EXPECT_EQ(effects[0], again[0]);
+    EXPECT_STREQ(effects[0]->name, "HalvetSpatializer");
+    EXPECT_EQ(effects[0]->flags, 6u);
+    EXPECT_EQ(effects[0]->parameterCount, 11u);
+    EXPECT_STREQ(effects[1]->name, "HalvetSpatializerReflection");
+    EXPECT_EQ(effects[1]->flags, 0u);
+    EXPECT_EQ(effects[1]->parameterCount, 17u);
+
+    Source source(module, kFrames);
+    Bus bus(module, kFrames);
+    const struct {
+        const UnityAudioEffectDefinition& definition;
+        Effect& effect;
+        int index;
+        const char* name;
+        float value;
+    } parameters[] = {
+        {*effects[0], source, 0, "Gain", 0},       {*effects[0], source, 2, "Near", 0.25f},
+        {*effects[0], source, 3, "Far", 250},      {*effects[0], source, 6, "AmbiStat", -1},
+        {*effects[0], source, 9, "RevSend", 0},    {*effects[0], source, 10, "DirectivityEn", 0},
+        {*effects[1], bus, 0, "GScale", 1},        {*effects[1], bus, 1, "E.Rflt On", 1},
+        {*effects[1], bus, 5, "Room Z", 55},       {*effects[1], bus, 11, "Front", 0.5f},
+        {*effects[1], bus, 16, "Voice Limit", 64},
+    };
+    for (const auto& [definition, effect, index, name, value] : parameters) {
+        EXPECT_STREQ(definition.parameters[index].name, name);
+        EXPECT_EQ(effect.get(index), value) << name;
+    }
+    for (const int index : {-1, 11}) {
+        EXPECT_EQ(effects[0]->setFloatParameter(&source.state, index, 1.0f), 1);
+        EXPECT_EQ(effects[0]->getFloatParameter(&source.state, index, nullptr, nullptr), 1);
+    }
+}
+
+/// The listener at (1, 2, 3) faces +x.
+constexpr float kListenerFacingX[16] = {0, 0, 1, 0, 0, 1, 0, 0, -1, 0, 0, 0, 3, -2, -1, 1};
+
+TEST_F(ModuleTest, PlacesListenerAndSourceLikeTheHost) {
+    Source source(module, kFrames);
+    std::copy_n(kListenerFacingX, 16, source.spatializer.placement.listenerMatrix);
+    source.place(1, 2, 8);
+    source.play(sound);
+
+    float position[3], forward[3], up[3];
+    FROM(module, qevAudio_GetListenerVectors)
+    (context(), position, position + 1, position + 2, forward, forward + 1, forward + 2, up, up + 1,
+     up + 2);
+    EXPECT_THAT(position, Pointwise(FloatNear(1e-5f), {1, 2, -3}));
+    EXPECT_THAT(forward, Pointwise(FloatNear(1e-6f), {1, 0, 0}));
+    EXPECT_THAT(up, Pointwise(FloatNear(1e-6f), {0, 1, 0}));
+    FROM(module, qevAudio_GetAudioSourcePos)(context(), 0, position, position + 1, position + 2);
+    EXPECT_THAT(position, ElementsAre(1, 2, -8));
+}
+
+TEST_F(ModuleTest, PansSourcesThatFindNoVoice) {
+    FROM(module, voiceLimit) = 1;
+    Source first(module, kFrames), second(module, kFrames);
+    first.play(sound);
+    std::copy_n(kListenerFacingX, 16, second.spatializer.placement.listenerMatrix);
+    second.place(1, 2, 8); // on the left
+    const auto block = second.play(sound);
+    EXPECT_EQ(voicesInUse(), 1);
+    EXPECT_FLOAT_EQ(block[0], 0.5f * 2 / kFrames); // it fades in
+    EXPECT_FLOAT_EQ(block[2 * kFrames - 2], 1.0f);
+    EXPECT_EQ(block[2 * kFrames - 1], 0.0f);
+    second.spatializer.placement.spatialBlend = 0; // in the middle
+    EXPECT_FLOAT_EQ(second.play(sound)[2 * kFrames - 1], 1.0f);
+    EXPECT_FLOAT_EQ(second.play(sound, 1, 1)[0], 1.0f);
+    second.place(NAN, 0, 0);
+    EXPECT_FLOAT_EQ(second.play(sound)[0], 1.0f);
+}
+
+TEST_F(ModuleTest, PansSourcesWhoseVoiceIsGone) {
+    Source first(module, kFrames), second(module, kFrames);
+    first.play(sound);
+    second.play(sound);
+    for (const int length : {2 * kFrames, kFrames})
+        FROM(module, XAQ_InitSpatializerContext)(48000, length, 0, 100, 1, 6);
+    second.play(sound);
+    EXPECT_FLOAT_EQ(second.play(sound)[0], 1.0f);
+}
+
+TEST_F(ModuleTest, HearsASourceWhereItIs) {
+    Source source(module, kFrames);
+    source.place(-2, 0, 0);
+    const auto block = source.play(sound);
+    EXPECT_GT(energy(block, 0, 2), 2 * energy(block, 1, 2));
+    EXPECT_EQ(source.get(Parameter_VoicesInUse), 1.0f);
+}
+
+TEST_F(ModuleTest, WritesEveryChannelOfTheOutput) {
+    Source stereo(module, kFrames), surround(module, kFrames), mono(module, kFrames);
+    for (Source* source : {&stereo, &surround, &mono}) source->place(-2, 0, 0);
+    const auto ears = stereo.play(sound);
+    const auto six = surround.play(sound, 1, 6);
+    const auto one = mono.play(sound, 1, 1);
+    for (int i = 0; i < kFrames; ++i) {
+        const float left = ears[2 * i], right = ears[2 * i + 1];
+        ASSERT_THAT(std::vector(&six[6 * i], &six[6 * i] + 6),
+                    ElementsAre(left, right, 0, 0, 0, 0));
+        ASSERT_FLOAT_EQ(one[i], (left + right) / 2);
+    }
+}
+
+TEST_F(ModuleTest, KeepsSourcesSilentThatTheHostDoesNotPlay) {
+    Source source(module, kFrames);
+    const auto played = source.state;
+    const auto expectSilence = [&](const char* why) {
+        EXPECT_THAT(source.play(sound), Each(0.0f)) << why;
+        EXPECT_EQ(voicesInUse(), 0) << why;
+        source.state = played;
+    };
+    source.state.flags = HostStateFlag_Paused;
+    expectSilence("paused");
+    source.state.flags = HostStateFlag_Muted;
+    expectSilence("muted");
+    source.state.size = 72;
+    expectSilence("short record");
+    source.state.hostInterfaceVersion = 0x010200;
+    expectSilence("old host");
+    source.state.spatializerData = nullptr;
+    expectSilence("no place");
+}
+
+TEST_F(ModuleTest, LetsReleasedSourcesRingOutOnTheBus) {
+    Bus bus(module, kFrames);
+    auto source = std::make_unique<Source>(module, kFrames);
+    source->play(sound);
+    source.reset();
+    EXPECT_EQ(voicesInUse(), 1);
+    EXPECT_GT(energy(bus.play(std::vector<float>(2 * kFrames), 2)), 0);
+    EXPECT_EQ(voicesInUse(), 1);
+    bus.play(std::vector<float>(2 * kFrames), 2);
+    EXPECT_EQ(voicesInUse(), 1);
+    bus.play(std::vector<float>(2 * kFrames), 2);
+    EXPECT_EQ(voicesInUse(), 0);
+
+    source = std::make_unique<Source>(module, kFrames);
+    source->set(Parameter_DisableReflections, 1);
+    source->play(sound);
+    source.reset();
+    EXPECT_EQ(voicesInUse(), 0);
+}
+
+TEST_F(ModuleTest, TellsTheHostHowLoudSourcesAre) {
+    Source source(module, kFrames);
+    source.set(Parameter_Gain, 6);
+    const auto heard = [&] {
+        float attenuation = 0;
+        source.spatializer.distanceAttenuation(&source.state, 10, 0.25f, &attenuation);
+        return attenuation;
+    };
+    EXPECT_EQ(heard(), 0.25f); // no voice yet
+    source.play(sound);
+    EXPECT_NEAR(heard(), 0.4988f, 1e-4f);
+    source.set(Parameter_UseInverseSquare, 1);
+    EXPECT_NEAR(heard(), 1.9953f, 1e-4f);
+}
+
+TEST_F(ModuleTest, KeepsRangesInMetresWhenTheScaleChanges) {
+    Bus bus(module, kFrames);
+    Source idle(module, kFrames), other(module, kFrames);
+    idle.set(Parameter_Near, 1);
+    idle.set(Parameter_Far, 10);
+    idle.play(sound);
+    bus.set(Room::Parameter_GlobalScale, 2);
+    for (int i = 0; i < 5; ++i) other.play(sound);
+    float nearest = 0, farthest = 0, scale = 0;
+    FROM(module, qevAudio_GetAudioSourceRange)(context(), 0, &nearest, &farthest);
+    EXPECT_EQ(nearest, 1.0f);
+    EXPECT_EQ(farthest, 10.0f);
+    FROM(module, qevAudio_GetUnitScale)(context(), &scale);
+    EXPECT_EQ(scale, 2.0f);
+}
+
+TEST_F(ModuleTest, DecodesSoundFieldsOfFourChannels) {
+    Source source(module, kFrames);
+    source.playField();
+    const auto status = [&] { return int(source.get(Parameter_AmbisonicStatus)); };
+    EXPECT_EQ(status(), AmbisonicStatus_None);
+    EXPECT_GT(energy(source.play(std::vector<float>(2 * kFrames, 0.5f), 2)), 0);
+    EXPECT_EQ(status(), AmbisonicStatus_NotFourChannels);
+    const std::vector<float> field(4 * kFrames, 0.5f);
+    EXPECT_GT(energy(source.play(field, 4)), 0);
+    EXPECT_EQ(status(), AmbisonicStatus_Decoding);
+
+    // The ninth field has no decoder. Its first channel is a plain source.
+    FROM(module, voiceLimit) = 16;
+    FROM(module, XAQ_DeleteSpatializerContext)();
+    std::vector<std::unique_ptr<Source>> sources;
+    for (int i = 0; i < 8; ++i) {
+        sources.push_back(std::make_unique<Source>(module, kFrames));
+        sources.back()->playField();
+        EXPECT_GT(energy(sources.back()->play(field, 4)), 0);
+    }
+    EXPECT_EQ(int(sources.back()->get(Parameter_AmbisonicStatus)), AmbisonicStatus_Failed);
+}
+
+TEST_F(ModuleTest, GoesSilentWhileAScriptWantsAnotherBlockLength) {
+    Bus bus(module, kFrames);
+    Source source(module, kFrames);
+    source.play(sound);
+    for (const int length : {32, 4096}) {
+        FROM(module, XAQ_InitSpatializerContext)(48000, length, 0, 10000, 4, 6);
+        EXPECT_THAT(source.play(sound), Each(0.0f));
+        EXPECT_EQ(bus.play(music, 2), music);
+    }
+    Source next(module, kFrames); // brings the host's length back
+    EXPECT_GT(energy(source.play(sound)), 0);
+    EXPECT_GT(energy(next.play(sound)), 0);
+    EXPECT_EQ(voicesInUse(), 2);
+}
+
+TEST_F(ModuleTest, FollowsAHostThatAnnouncedAnotherBlockLength) {
+    Source source(module, 1024);
+    EXPECT_GT(energy(source.play(sound)), 0);
+}
+
+TEST_F(ModuleTest, PassesTheBusOnWithoutSources) {
+    Bus bus(module, kFrames);
+    EXPECT_EQ(bus.play(music, 2), music);
+    const auto quad = bus.play(music, 2, 4);
+    EXPECT_THAT(std::vector(&quad[4], &quad[8]), ElementsAre(3, 4, 0, 0));
+    EXPECT_EQ(bus.play(music, 2, 1)[1], 3.0f);
+}
+
+TEST_F(ModuleTest, HasReflectionsWhileAnyBusPlaysTheRoom) {
+    auto first = std::make_unique<Bus>(module, kFrames);
+    const Bus second(module, kFrames);
+    first.reset();
+    EXPECT_TRUE(FROM(module, reflectionSystemEnabled));
+}
+
+TEST_F(ModuleTest, CreatesNoSourceWithoutVoices) {
+    FROM(module, voiceLimit) = 0;
+    Source source(module, kFrames);
+    EXPECT_FALSE(source.works());
+    EXPECT_FLOAT_EQ(source.play(sound)[2 * kFrames - 2], 1.0f); // it is panned
+}
+
+TEST_F(ModuleTest, AllocatesNothingInABlock) {
+    Bus bus(module, kFrames);
+    Source source(module, kFrames), field(module, kFrames);
+    field.playField();
+    const std::vector<float> four(4 * kFrames, 0.5f);
+    const auto playAll = [&] {
+        source.play(sound);
+        field.play(four, 4);
+        bus.play(music, 2);
+    };
+    for (int i = 0; i < 3; ++i) playAll();
+    const AllocationCount count;
+    for (int i = 0; i < 20; ++i) playAll();
+    EXPECT_EQ(count.sinceStart(), 0u);
+}
+
+TEST(Module, CanBeLoadedAgainAndAgain) {
+    constexpr int frames = 64;
+    for (int round = 0; round < 50; ++round) {
+        const Module module;
+        FROM(module, voiceLimit) = 4;
+        Bus bus(module, frames);
+        Source source(module, frames);
+        ASSERT_TRUE(source.works());
+        ASSERT_GT(energy(source.play(std::vector<float>(frames, 0.5f))), 0) << round;
+        bus.play(std::vector<float>(2 * frames), 2);
+        if (round % 2) FROM(module, XAQ_DeleteSpatializerContext)();
+    }
+}
+
+} // namespace

@@ -1,0 +1,84 @@
+#include "LayerTest.h"
+#include "plugin/ScriptEntryPoints.h"
+
+namespace {
+
+using testing::Each;
+using Slot = XAQAmbisonicInstance;
+
+class SoundFields : public LayerTest {
+protected:
+    static float energy(const std::vector<float>& samples) {
+        float sum = 0;
+        for (const float sample : samples) sum += sample * sample;
+        return sum;
+    }
+};
+
+TEST_F(SoundFields, HaveEightSlotsOfFirstOrderAndOneOfAHigher) {
+    EXPECT_FALSE(takeSlot(1)); // there is no context
+    ASSERT_EQ(initialise(), 0);
+    int index;
+    for (int i = 0; i < 8; ++i) {
+        EXPECT_EQ(XAQ_GetAmbisonicInstanceIndex(takeSlot(1), &index), 0);
+        EXPECT_EQ(index, i);
+    }
+    Slot* slot = nullptr;
+    EXPECT_EQ(XAQ_GetAvailableAmbisonicInstance(&slot, 1), qevAudioError_AllocationFailed);
+
+    Slot* const higher = takeSlot(3);
+    EXPECT_EQ(XAQ_GetAmbisonicInstanceIndex(higher, &index), 0);
+    EXPECT_EQ(index, -1);
+    EXPECT_EQ(XAQ_GetAvailableAmbisonicInstance(&slot, 2), qevAudioError_AllocationFailed);
+    EXPECT_EQ(XAQ_FreeAmbisonicInstance(higher), 0);
+    for (const int order : {-1, 0, 9})
+        EXPECT_EQ(XAQ_GetAvailableAmbisonicInstance(&slot, order), qevAudioError_InvalidParam);
+    EXPECT_FALSE(slot);
+    EXPECT_EQ(takeSlot(2), higher);
+}
+
+TEST_F(SoundFields, KeepTheirSlotsWhenTheContextIsRebuilt) {
+    ASSERT_EQ(initialise(), 0);
+    Slot* const first = takeSlot(1);
+    Slot* const higher = takeSlot(2);
+    const std::vector<float> field(9 * frames, 0.1f);
+    XAQ_DeleteSpatializerContext();
+    EXPECT_EQ(XAQ_SpatializeAmbisonicInterleaved(first, field.data(), stereo.data()),
+              qevAudioError_InvalidParam);
+    EXPECT_THAT(stereo, Each(0));
+
+    ASSERT_EQ(initialise(4, frames / 2), 0);
+    for (Slot* const slot : {first, higher}) {
+        EXPECT_EQ(XAQ_SpatializeAmbisonicInterleaved(slot, field.data(), stereo.data()), 0);
+        EXPECT_GT(energy(stereo), 0);
+    }
+    EXPECT_NE(takeSlot(1), first);
+    EXPECT_FALSE(takeSlot(2));
+}
+
+/// A voice that plays a field isn't rendered itself.
+TEST_F(SoundFields, KeepTheirVoicesInUse) {
+    ASSERT_EQ(initialise(), 0);
+    XAQSpatializerInstance* const voice = XAQ_GetAvailableSpatializerInstance();
+    voice->ambisonic = takeSlot(1);
+    const std::vector<float> field(4 * frames, 0.1f);
+    XAQ_SpatializeAmbisonicInterleaved(voice->ambisonic, field.data(), stereo.data());
+    EXPECT_EQ(voice->state, XAQSpatializerInstance::Processed);
+}
+
+TEST_F(SoundFields, ArriveInStereoPairsToo) {
+    ASSERT_EQ(initialise(), 0);
+    std::vector<float> field(4 * frames), firstPair(2 * frames), secondPair(2 * frames);
+    for (int i = 0; i < 4 * frames; ++i) {
+        field[i] = float(i % 7);
+        (i % 4 < 2 ? firstPair : secondPair)[i / 4 * 2 + i % 2] = field[i];
+    }
+    std::vector<float> whole(2 * frames);
+    EXPECT_EQ(XAQ_SpatializeAmbisonicInterleaved(takeSlot(1), field.data(), whole.data()), 0);
+    BRYK_SpatializeAmbisonicInterleavedStereoPairs(takeSlot(1), firstPair.data(), secondPair.data(),
+                                                   0, stereo.data());
+    EXPECT_EQ(stereo, whole);
+    EXPECT_GT(energy(stereo), 0);
+}
+
+} // namespace
