@@ -1,5 +1,6 @@
 #include "plugin/HalvetSpatializer.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 #include <memory>
@@ -46,6 +47,7 @@ struct EffectData {
     int blockLength = 0;
     bool awaitsVoice = false; ///< It asks for one with its first block, and never again.
     XAQSpatializerInstance* voice = nullptr;
+    std::atomic<bool> hasSound = false;    ///< Whether the voice played the last block.
     float panLeft = 0.0f, panRight = 0.0f; ///< The gains at the end of the last panned block.
 };
 
@@ -77,9 +79,13 @@ struct Pose {
         return {image(12), image(8), image(4)};
     }
 
-    /// The matrix turns the world around the listener; its transpose turns the listener.
+    /// The matrix turns the world around the listener, so its inverse places the listener. Where
+    /// the listener is part of a scaled object, it scales the world, too.
     static Pose ofListener(const float (&matrix)[16]) {
-        const auto axis = [&](int i) { return Vector{matrix[i], matrix[i + 4], -matrix[i + 8]}; };
+        const auto axis = [&](int i) {
+            const Vector row{matrix[i], matrix[i + 4], -matrix[i + 8]};
+            return row * (1 / dot(row, row));
+        };
         const Vector right = axis(0), up = axis(1), forward = axis(2);
         const Vector origin = right * matrix[12] + up * matrix[13] + forward * matrix[14];
         return {origin * -1.0f, forward, up};
@@ -147,7 +153,9 @@ void spatialize(const EffectBlock& block, const EffectData& data, const HostPlac
     } else {
         XAQ_SetAttenuationFixed(voice, 1.0f);
     }
-    XAQ_SetAttenuationRange(voice, parameters[Parameter_Near], parameters[Parameter_Far]);
+    // The host lets Near pass Far. Refusing that would write a line for each block.
+    const float far = parameters[Parameter_Far];
+    XAQ_SetAttenuationRange(voice, std::min(parameters[Parameter_Near], far), far);
     XAQ_SetSourceRadius(voice, parameters[Parameter_Radius]);
     XAQ_SetAudioReverbSendLeveldB(voice, parameters[Parameter_ReverbSend]);
     const auto [position, forward, up] = Pose::ofSource(placement.sourceMatrix);
@@ -190,7 +198,7 @@ bool decode(const EffectBlock& block, EffectData& data, const HostPlacement& pla
 int attenuate(UnityAudioEffectState* state, float, float hostAttenuation, float* attenuation) {
     *attenuation = hostAttenuation;
     const EffectData* data = dataOf(state);
-    if (data && data->voice) {
+    if (data && data->hasSound) {
         const float gain = std::pow(10.0f, data->parameters[Parameter_Gain] / 20.0f);
         const bool engineFades = data->parameters[Parameter_UseInverseSquare] != 0.0f;
         *attenuation = engineFades ? gain : hostAttenuation * gain;
@@ -254,7 +262,8 @@ int process(UnityAudioEffectState* state, float* input, float* output, uint32_t 
     }
     scratch.resize(frames);
     qevAudioShared_strideCopy(scratch.mono.data(), input, int(frames), inputChannels);
-    if (XAQ_SpatializerInstanceToIndex(data->voice) < 0) { // a new context may have fewer voices
+    data->hasSound = XAQ_SpatializerInstanceToIndex(data->voice) >= 0;
+    if (!data->hasSound) { // a new context may have fewer voices
         pan(*data, *placement, frames);
     } else if (!state->ambisonicData || !decode(block, *data, *placement, input, inputChannels)) {
         spatialize(block, *data, *placement);

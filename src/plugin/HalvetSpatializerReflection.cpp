@@ -8,7 +8,7 @@
 #include "plugin/EffectBlock.h"
 #include "plugin/EffectParameters.h"
 #include "plugin/HostOutput.h"
-#include "plugin/XAQ_Global.h"
+#include "plugin/XAQGlobalState.h"
 
 namespace HalvetSpatializerReflection {
 
@@ -89,7 +89,12 @@ int create(UnityAudioEffectState* state) {
 int release(UnityAudioEffectState* state) {
     const std::unique_ptr<EffectData> data(dataOf(state));
     state->effectData = nullptr;
-    if (data && --instances == 0) reflectionSystemEnabled = false;
+    if (!data || --instances > 0) return 0;
+    // Nobody plays the tails that are left. The next room would begin with them.
+    const std::lock_guard lock(s_xaq_globals.lock);
+    reflectionSystemEnabled = false;
+    s_xaq_globals.voices.endTails();
+    s_xaq_globals.reportCounts();
     return 0;
 }
 

@@ -38,7 +38,7 @@ void XAQGlobalState::deleteContext() {
     ambisonics.destroyStreams();
     if (context) qevAudio_DestroyContext(context);
     context = nullptr;
-    sampleRate = bufferLength = 0;
+    sampleRate = 0;
     falloff.reset();
     for (auto* buffer : {&tailLeft, &tailRight, &field, &stereo}) *buffer = {};
 }

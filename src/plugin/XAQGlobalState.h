@@ -13,9 +13,9 @@ struct XAQGlobalState {
     std::recursive_mutex lock;
 
     qevAudioContext_* context = nullptr; ///< May be there before it is initialised.
-    int sampleRate = 0;                  ///< This and the length are 0 until then.
-    int bufferLength = 0;
-    bool isInitialised() const { return bufferLength > 0; }
+    int sampleRate = 0;                  ///< 0 until then.
+    int bufferLength = 0; ///< Outlives the context: blocks that are refused have a length, too.
+    bool isInitialised() const { return sampleRate > 0; }
 
     VoicePool voices;
     AmbisonicSlots ambisonics;

@@ -8,6 +8,7 @@
 #include "geometry/Terrain.h"
 #include "geometry/simplification/CollapseGrid.h"
 #include "geometry/simplification/VertexWelder.h"
+#include "math/Random.h"
 
 using namespace qeva;
 using namespace qeva::math;
@@ -66,6 +67,31 @@ TEST(EdgeCollapser, StaysWithinTheErrorWhereverTheGroundLies) {
         EXPECT_LT(result.triangles.size(), 7200u / 2);
         EXPECT_NEAR(result.triangles.size(), atOrigin, 0.05 * atOrigin) << distance;
         EXPECT_LT(heightOff(result, origin), 0.15f) << distance;
+    }
+}
+
+TEST(EdgeCollapser, StaysWithinTheErrorWhenItFlipsEdges) {
+    // A low roof of uneven triangles: an edge that was turned over must not pull its ridge aside.
+    const auto height = [](float x) { return -0.2f * std::abs(x - 4.0f); };
+    Random<float, Xoroshiro128Plus> random(1);
+    for (int attempt = 0; attempt < 200; ++attempt) {
+        SimpleTriangleMesh roof = floor(8, 8.0f);
+        for (uint32_t i = 0; i < roof.vertices.size(); ++i) {
+            Vector4& vertex = roof.vertices[i];
+            if (i % 9 % 4) vertex[0] += 0.9f * random.next() - 0.45f;
+            if (i / 9 % 8) vertex[2] += 0.9f * random.next() - 0.45f;
+            vertex[1] = height(vertex.x());
+        }
+        EdgeCollapser::Parameters parameters = within(0.01f);
+        parameters.flipEdges = true;
+        parameters.flipAngle = parameters.maxNormalAngle = 60.0f;
+        parameters.preserveMaterials = false;
+        const SimpleTriangleMesh result = simplified(roof, parameters);
+        for (uint32_t i = 0; i < result.getTriangleCount(); ++i) {
+            const Vector<Vector4, 3> corners = result.getCorners(i);
+            const Vector4 middle = (corners[0] + corners[1] + corners[2]) / 3.0f;
+            ASSERT_NEAR(middle.y(), height(middle.x()), 0.01f) << "roof " << attempt;
+        }
     }
 }
 
@@ -142,10 +168,10 @@ TEST(CollapseGrid, HasAReasonableNumberOfCells) {
         Vector4 size;
         size_t wanted, least, most;
     } cases[] = {
-        {{100, 30, 100}, 8, 8, 64},         {{15000, 0, 15000}, 8, 49, 64},
-        {{15000, 0, 15000}, 100, 400, 800}, {{15000, 0.01f, 15000}, 8, 36, 64},
-        {{0, 0, 1e9f}, 8, 32, 64},          {{0, 0, 0}, 8, 8, 64},
-        {{1e20f, 1e20f, 1e20f}, 8, 8, 64},
+        {{100, 100, 100}, 60, 64, 64},    {{100, 30, 100}, 8, 9, 9},
+        {{500, 7, 500}, 45, 49, 49},      {{15000, 0, 15000}, 100, 100, 100},
+        {{15000, 0.01f, 15000}, 8, 9, 9}, {{0, 0, 1e9f}, 8, 8, 8},
+        {{1e20f, 1e20f, 1e20f}, 7, 8, 8}, {{0, 0, 0}, 8, 1, 1},
     };
     for (const auto& c : cases) {
         const Vector4 origin(-5, 7, 3);

@@ -91,19 +91,24 @@ constexpr float kListenerFacingX[16] = {0, 0, 1, 0, 0, 1, 0, 0, -1, 0, 0, 0, 3, 
 
 TEST_F(ModuleTest, PlacesListenerAndSourceLikeTheHost) {
     Source source(module, kFrames);
-    std::copy_n(kListenerFacingX, 16, source.spatializer.placement.listenerMatrix);
     source.place(1, 2, 8);
-    source.play(sound);
+    for (const float size : {1.0f, 2.0f}) { // of the game's object that listens
+        std::transform(kListenerFacingX, kListenerFacingX + 15,
+                       source.spatializer.placement.listenerMatrix,
+                       [&](float element) { return element / size; });
+        source.play(sound);
 
-    float position[3], forward[3], up[3];
-    FROM(module, qevAudio_GetListenerVectors)
-    (context(), position, position + 1, position + 2, forward, forward + 1, forward + 2, up, up + 1,
-     up + 2);
-    EXPECT_THAT(position, Pointwise(FloatNear(1e-5f), {1, 2, -3}));
-    EXPECT_THAT(forward, Pointwise(FloatNear(1e-6f), {1, 0, 0}));
-    EXPECT_THAT(up, Pointwise(FloatNear(1e-6f), {0, 1, 0}));
-    FROM(module, qevAudio_GetAudioSourcePos)(context(), 0, position, position + 1, position + 2);
-    EXPECT_THAT(position, ElementsAre(1, 2, -8));
+        float position[3], forward[3], up[3];
+        FROM(module, qevAudio_GetListenerVectors)
+        (context(), position, position + 1, position + 2, forward, forward + 1, forward + 2, up,
+         up + 1, up + 2);
+        EXPECT_THAT(position, Pointwise(FloatNear(1e-5f), {1, 2, -3}));
+        EXPECT_THAT(forward, Pointwise(FloatNear(1e-6f), {1, 0, 0}));
+        EXPECT_THAT(up, Pointwise(FloatNear(1e-6f), {0, 1, 0}));
+        FROM(module, qevAudio_GetAudioSourcePos)
+        (context(), 0, position, position + 1, position + 2);
+        EXPECT_THAT(position, ElementsAre(1, 2, -8));
+    }
 }
 
 TEST_F(ModuleTest, PansSourcesThatFindNoVoice) {
@@ -132,6 +137,11 @@ TEST_F(ModuleTest, PansSourcesWhoseVoiceIsGone) {
         FROM(module, XAQ_InitSpatializerContext)(48000, length, 0, 100, 1, 6);
     second.play(sound);
     EXPECT_FLOAT_EQ(second.play(sound)[0], 1.0f);
+
+    second.set(Parameter_UseInverseSquare, 1); // but the engine doesn't hear it, so the host fades
+    float attenuation = 0;
+    second.spatializer.distanceAttenuation(&second.state, 10, 0.25f, &attenuation);
+    EXPECT_EQ(attenuation, 0.25f);
 }
 
 TEST_F(ModuleTest, HearsASourceWhereItIs) {
@@ -196,6 +206,15 @@ TEST_F(ModuleTest, LetsReleasedSourcesRingOutOnTheBus) {
     EXPECT_EQ(voicesInUse(), 0);
 }
 
+TEST_F(ModuleTest, EndsTailsWithTheLastBus) {
+    auto bus = std::make_unique<Bus>(module, kFrames);
+    auto source = std::make_unique<Source>(module, kFrames);
+    source->play(sound);
+    source.reset();
+    bus.reset();
+    EXPECT_EQ(voicesInUse(), 0);
+}
+
 TEST_F(ModuleTest, TellsTheHostHowLoudSourcesAre) {
     Source source(module, kFrames);
     source.set(Parameter_Gain, 6);
@@ -225,6 +244,12 @@ TEST_F(ModuleTest, KeepsRangesInMetresWhenTheScaleChanges) {
     EXPECT_EQ(farthest, 10.0f);
     FROM(module, qevAudio_GetUnitScale)(context(), &scale);
     EXPECT_EQ(scale, 2.0f);
+
+    idle.set(Parameter_Near, 20); // beyond Far, which still ends the sound
+    idle.play(sound);
+    FROM(module, qevAudio_GetAudioSourceRange)(context(), 0, &nearest, &farthest);
+    EXPECT_EQ(nearest, 10.0f);
+    EXPECT_EQ(farthest, 10.0f);
 }
 
 TEST_F(ModuleTest, DecodesSoundFieldsOfFourChannels) {

@@ -58,6 +58,8 @@ TEST(ModuleThreads, ScriptsChangeEverythingWhileTheMixerPlays) {
             bus.set(HalvetSpatializerReflection::Parameter_GlobalScale, float(round % 3 + 1));
             bus.get(HalvetSpatializerReflection::Parameter_RoomX);
             other.get(HalvetSpatializer::Parameter_VoicesInUse);
+            float attenuation;
+            other.spatializer.distanceAttenuation(&other.state, 10, 0.25f, &attenuation);
             if (round % 4 == 3) FROM(module, XAQ_DeleteSpatializerContext)();
         }
     });
@@ -70,6 +72,7 @@ TEST(ModuleThreads, ScriptsChangeEverythingWhileTheMixerPlays) {
     FROM(module, voiceLimit) = 8;
     const Source next(module, frames);
     EXPECT_THAT(decoded.play(field, 4), testing::Contains(testing::Ne(0.0f)));
+    FROM(module, XAQ_DeleteSpatializerContext)();
     FROM(module, globalScale) = 1.0f;
 }
 

@@ -42,6 +42,7 @@ TEST_F(Scripts, PlaySoundsOfTheirOwn) {
     DYX_DestroyFreeFieldStream(voice);
     EXPECT_FALSE(GetGlobalAudioContext());
     EXPECT_EQ(process(), qevAudioError_NotInitialized);
+    EXPECT_THAT(stereo, Each(0)); // or the last block would sound again and again
 }
 
 TEST_F(Scripts, DescribeTheRoomAndReadItBack) {

@@ -7,30 +7,21 @@ namespace qeva::math {
 
 CollapseGrid::CollapseGrid(const Range<Vector4>& box, size_t wantedCells) : origin_(box.min) {
     // In doubles: the volume of a large level overflows a float.
-    double extents[3], counts[3];
+    double extents[3];
     for (size_t axis = 0; axis < 3; ++axis)
         extents[axis] = std::max(0.0, double(box.max[axis]) - box.min[axis]);
-    const double cellEdge = std::cbrt(extents[0] * extents[1] * extents[2]);
-    for (size_t axis = 0; axis < 3; ++axis)
-        counts[axis] = std::max(1.0, std::ceil(extents[axis] / (cellEdge > 0.0 ? cellEdge : 1.0)));
 
-    const auto getTotal = [&] { return counts[0] * counts[1] * counts[2]; };
+    // The edge of the largest cubes of which enough lie along the box, on its largest side or in
+    // it. Ground gets a single layer: a border at one height would cut every hill.
+    const auto [x, y, z] = extents;
     const double wanted = double(wantedCells);
-    if (getTotal() < wanted) {
-        const double growth = std::cbrt(wanted / getTotal());
-        for (double& count : counts) count = std::ceil(count * growth);
-    }
-    // A flat box has no volume to tell the size of its cells from, and would get far too many.
-    const double most = std::max(8.0 * wanted, 64.0);
-    while (getTotal() > most) {
-        const auto divided = std::count_if(counts, counts + 3, [](double n) { return n > 1.0; });
-        const double factor = std::pow(most / getTotal(), 1.0 / double(divided));
-        for (double& count : counts) count = std::max(1.0, std::floor(count * factor));
-    }
-
+    const double cellEdge =
+        std::max({std::max({x, y, z}) / wanted, std::sqrt(std::max({x * y, y * z, z * x}) / wanted),
+                  std::cbrt(x * y * z / wanted)});
     for (size_t axis = 0; axis < 3; ++axis) {
-        counts_[axis] = size_t(counts[axis]);
-        scale_[axis] = extents[axis] > 0.0 ? float(counts[axis] / extents[axis]) : 0.0f;
+        const double count = extents[axis] > 0.0 ? std::ceil(extents[axis] / cellEdge) : 1.0;
+        counts_[axis] = size_t(count);
+        scale_[axis] = extents[axis] > 0.0 ? float(count / extents[axis]) : 0.0f;
     }
 }
 

@@ -7,7 +7,7 @@ namespace qeva::math {
 /// Cuts a box into cells, roughly cubes, that threads can work on side by side.
 class CollapseGrid {
 public:
-    /// Of at least as many cells as wanted, and of at most 8 times as many or 64.
+    /// Of at least as many cells as wanted, and of at most 8 times as many. A single point has one.
     CollapseGrid(const Range<Vector4>& box, size_t wantedCells);
 
     size_t getCellCount() const { return counts_[0] * counts_[1] * counts_[2]; }

@@ -261,9 +261,10 @@ EdgeCollapser::Progress EdgeCollapser::doCollapseEdges(CollapseHeap& heap, uint3
         quadrics_[kept] += quadrics_[gone];
         ++progress.collapsed;
 
-        const ConnectedMesh::IdList& around = mesh_.vertices[kept].edges;
+        // Those that are turned over leave the vertex, but cost something else now too.
+        const ConnectedMesh::IdList around = mesh_.vertices[kept].edges;
         if (parameters_.flipEdges)
-            for (uint32_t i = 0; i < around.size(); ++i) tryFlipEdge(around[i]);
+            for (uint32_t edge : around) tryFlipEdge(edge);
         for (uint32_t edge : around) {
             rate(edge);
             if (heap.contains(edge))
