@@ -11,8 +11,6 @@ namespace QevHQ {
 
 namespace {
 
-constexpr float kHighestReflectance = 0.97f;
-
 /// Square metres of absorbing surface for each cubic metre of air.
 constexpr Room::Bands kAirAbsorption{0.00013256073f, 0.0011510849f, 0.0052764416f, 0.10337186f};
 

@@ -17,6 +17,8 @@ public:
     static constexpr int kBands = 4;
     using Bands = std::array<float, kBands>;
 
+    static constexpr float kHighestReflectance = 0.97f;
+
     /// The directivity of a source that sounds the same from all sides.
     static constexpr Bands kOmniDirectivity{1.0f, 1.0f, 1.0f, 1.0f};
 
@@ -25,7 +27,8 @@ public:
     float height = 3.0f;
     float depth = 5.0f;
 
-    /// What a wall sends back: the first value, 0 to 0.97, times the one of the band, 0 to 1.
+    /// What a wall sends back: the first value, 0 to kHighestReflectance, times the one of the
+    /// band, 0 to 1.
     std::array<float, kWalls> reflectance{0.25f, 0.25f, 0.25f, 0.25f, 0.25f, 0.25f};
     std::array<Bands, kWalls> bandReflectance{};
 

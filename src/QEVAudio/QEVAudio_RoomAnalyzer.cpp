@@ -15,8 +15,6 @@ using Ray = RoomAnalyzer::Ray;
 /// By wall.
 using Distances = std::array<float, Room::kWalls>;
 
-constexpr float kHighestReflectance = 0.97f;
-
 /// Walls with a smaller share of hits are mostly gaps.
 constexpr float kLeastShareOfHits = 0.3f;
 
@@ -214,7 +212,7 @@ void RoomAnalyzer::estimateRoom(Vector listenerPosition) {
     target_.depth = size.z;
     for (int w = 0; w < Room::kWalls; ++w) {
         const WallEstimate& wall = walls[w];
-        target_.reflectance[w] = std::min(kHighestReflectance, wall.shareOfHits());
+        target_.reflectance[w] = std::min(Room::kHighestReflectance, wall.shareOfHits());
         for (int b = 0; b < Room::kBands; ++b) {
             target_.bandReflectance[w][b] = wall.reflectanceSum[b] / float(std::max(1, wall.hits));
         }

@@ -9,8 +9,6 @@ using QevHQ::Room;
 
 namespace {
 
-constexpr float kHighestReflectance = 0.97f;
-
 /// By the walls of a Room.
 constexpr float qevAudioBoxRoomParameters::*simpleWalls[Room::kWalls] = {
     &qevAudioBoxRoomParameters::reflectRight, &qevAudioBoxRoomParameters::reflectLeft,
@@ -56,7 +54,8 @@ qevAudioResult qevAudio_SetSimpleBoxRoomParameters(qevAudioContext_* context,
     room.height = parameters->height;
     room.depth = parameters->depth;
     for (int wall = 0; wall < Room::kWalls; ++wall)
-        room.reflectance[wall] = std::min(parameters->*simpleWalls[wall], kHighestReflectance);
+        room.reflectance[wall] =
+            std::min(parameters->*simpleWalls[wall], Room::kHighestReflectance);
     room.dirty = true;
     return qevAudioSuccess;
 }
@@ -90,7 +89,7 @@ qevAudioResult qevAudio_SetAdvancedBoxRoomParameters(
     room.depth = parameters->depth;
     room.hasPosition = !parameters->lockToListener;
     if (room.hasPosition) room.position = flipped(centre) * context->unitScale;
-    room.reflectance.fill(kHighestReflectance);
+    room.reflectance.fill(Room::kHighestReflectance);
     for (int wall = 0; wall < Room::kWalls; ++wall) {
         const auto& bands = parameters->*advancedWalls[wall];
         std::transform(std::begin(bands), std::end(bands), room.bandReflectance[wall].begin(),
