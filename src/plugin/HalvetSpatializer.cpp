@@ -13,6 +13,7 @@
 #include "plugin/EffectParameters.h"
 #include "plugin/HostOutput.h"
 #include "plugin/XAQGlobalState.h"
+#include "plugin/XaqUtil.h"
 
 namespace HalvetSpatializer {
 
@@ -131,9 +132,8 @@ void pan(EffectData& data, const HostPlacement& placement, size_t frames) {
     float pan = place.x / std::max(place.length(), 0.001f) * placement.spatialBlend;
     if (!std::isfinite(pan)) pan = 0.0f; // would silence the host's mixer for good
     const auto glide = [&](float& gain, float target, float* output) {
-        const float start = gain, step = (target - start) / float(frames);
-        for (size_t i = 0; i < frames; ++i)
-            output[i] = scratch.mono[i] * (start + float(i + 1) * step);
+        const float step = (target - gain) / float(frames);
+        Dsp::rampMono(scratch.mono.data(), output, int(frames), gain + step, step);
         gain = target;
     };
     glide(data.panLeft, 2.0f - (std::abs(pan) + pan), scratch.left.data());
@@ -199,7 +199,7 @@ int attenuate(UnityAudioEffectState* state, float, float hostAttenuation, float*
     *attenuation = hostAttenuation;
     const EffectData* data = dataOf(state);
     if (data && data->hasSound) {
-        const float gain = std::pow(10.0f, data->parameters[Parameter_Gain] / 20.0f);
+        const float gain = XaqUtil::dbToLinear(data->parameters[Parameter_Gain]);
         const bool engineFades = data->parameters[Parameter_UseInverseSquare] != 0.0f;
         *attenuation = engineFades ? gain : hostAttenuation * gain;
     }

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "QEVAudio/QEVAudio_Dsp.h"
 #include "plugin/EffectBlock.h"
 #include "plugin/XAQGlobalState.h"
 #include "plugin/XaqUtil.h"
@@ -40,10 +41,8 @@ bool addTail(Voice& voice, float* left, float* right) {
     uint32_t status = 0;
     renderVoice(&voice, qevAudio_SpatializeMonoSourceLR, status, tailLeft, tailRight, nullptr);
     if (!(status & qevAudioStatus_Rendered)) return false;
-    for (int i = 0; i < layer.bufferLength; ++i) {
-        if (left) left[i] += voice.tailGain * tailLeft[i];
-        if (right) right[i] += voice.tailGain * tailRight[i];
-    }
+    if (left) QevHQ::Dsp::mixMono(tailLeft, left, layer.bufferLength, voice.tailGain);
+    if (right) QevHQ::Dsp::mixMono(tailRight, right, layer.bufferLength, voice.tailGain);
     return true;
 }
 
