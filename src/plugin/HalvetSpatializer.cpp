@@ -36,10 +36,6 @@ constexpr HostParameterDefinition parameters[Parameter_Count] = {
     {"DirectivityEn", "", "Directivity Enabled", 0, 1, 0},
 };
 
-// Of sources that nobody has given a range.
-constexpr float kRangeMin = 0.0f, kRangeMax = 10000.0f;
-constexpr unsigned kClientType = 6;
-
 /// The last length of blocks that a host hadn't announced.
 std::atomic<int> gDefaultDSPBufferSize = 256;
 
@@ -116,8 +112,7 @@ bool takeVoice(EffectData& data, const UnityAudioEffectState& state, int frames)
     constexpr int voices = 64;
     if (data.blockLength != frames) {
         data.blockLength = frames;
-        if (XAQ_InitSpatializerContext(int(state.sampleRate), frames, kRangeMin, kRangeMax, voices,
-                                       kClientType))
+        if (initialiseContext(int(state.sampleRate), frames, voices, ClientType_Effects))
             return false;
         gDefaultDSPBufferSize = frames;
     }
@@ -213,8 +208,8 @@ int create(UnityAudioEffectState* state) {
         state->spatializerData->distanceAttenuation = attenuate;
     const int announced = state->isComplete() ? int(state->dspBufferSize) : 0;
     data->blockLength = announced ? announced : gDefaultDSPBufferSize.load();
-    if (XAQ_InitSpatializerContext(int(state->sampleRate), data->blockLength, kRangeMin, kRangeMax,
-                                   voiceLimit, kClientType))
+    if (initialiseContext(int(state->sampleRate), data->blockLength, voiceLimit,
+                          ClientType_Effects))
         return 1;
     data->awaitsVoice = true;
     return 0;

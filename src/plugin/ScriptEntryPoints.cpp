@@ -7,18 +7,7 @@
 using Voice = XAQSpatializerInstance;
 using Slot = XAQAmbisonicInstance;
 
-namespace {
-
-// Who asks for the context.
-constexpr unsigned effects = 6, scripts = 10;
-
 constexpr int scriptVoices = 64;
-
-qevAudioResult initialise(int sampleRate, int bufferLength, int voices, unsigned client) {
-    return XAQ_InitSpatializerContext(sampleRate, bufferLength, 0.0f, 10000.0f, voices, client);
-}
-
-} // namespace
 
 // The context
 
@@ -30,11 +19,11 @@ void DYX_SetGlobalVoiceLimit(int voices) { voiceLimit = voices; }
 int DYX_GetMaxNumSpatializedSounds() { return scriptVoices; }
 
 qevAudioResult DYX_Unity_InitializeInternalContext(int sampleRate, int bufferLength) {
-    return initialise(sampleRate, bufferLength, voiceLimit, effects);
+    return initialiseContext(sampleRate, bufferLength, voiceLimit, ClientType_Effects);
 }
 
 qevAudioResult BRYK_InitAmbisonics(int sampleRate, int bufferLength) {
-    return initialise(sampleRate, bufferLength, scriptVoices, scripts);
+    return initialiseContext(sampleRate, bufferLength, scriptVoices, ClientType_Scripts);
 }
 
 float* DYX_AllocBuffer(int count, float** samples) {
