@@ -139,7 +139,7 @@ const char* qevAudio_GetVersion(int32_t* major, int32_t* minor, int32_t* patch) 
     if (major) *major = kVersionMajor;
     if (minor) *minor = kVersionMinor;
     if (patch) *patch = kVersionPatch;
-    return "1.60.0";
+    return kVersionText;
 }
 
 float* qevAudio_AllocSamples(int32_t count) { return count < 1 ? nullptr : qx_AllocSamples(count); }
