@@ -107,11 +107,13 @@ inline Vector4 normalize(Vector4 direction) {
     return squared.x() > 0.0f ? direction / sqrt(squared) : Vector4();
 }
 
-/// Between two points.
-inline float distance(Vector4 a, Vector4 b) {
-    const Vector4 squared = dot3(b - a, b - a);
+inline float length(Vector4 v) {
+    const Vector4 squared = dot3(v, v);
     return sqrt(squared).x();
 }
+
+/// Between two points.
+inline float distance(Vector4 a, Vector4 b) { return length(b - a); }
 
 inline Vector4 cross(Vector4 a, Vector4 b) {
     const auto yzx = [](__m128 v) { return _mm_shuffle_ps(v, v, _MM_SHUFFLE(3, 0, 2, 1)); };
