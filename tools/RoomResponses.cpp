@@ -9,13 +9,12 @@
 #include <memory>
 #include <numbers>
 #include <numeric>
-#include <stdexcept>
-#include <string>
 
 #include "QEVAudio/QEVAudio_BuiltInRoomResponses.h"
 #include "QEVAudio/QEVAudio_Fft.h"
 #include "QEVAudio/QEVAudio_HalfFloats.h"
 #include "RoomArrivals.h"
+#include "WriteTable.h"
 
 namespace {
 
@@ -150,11 +149,7 @@ int main(int argc, char** argv) try {
     write("DenseForest", 14.401042f, renderer, forestArrivals(seconds(forest)), forest);
     write("ParkingGarage", 1.3707013f, renderer, garageArrivals(seconds(garage)), garage);
 
-    FILE* const output = std::fopen(argv[1], "wb");
-    const bool written = output && std::fwrite(responses.get(), sizeof *responses, 1, output) == 1;
-    if (!output || std::fclose(output) != 0 || !written) {
-        throw std::runtime_error(std::string("Can't write ") + argv[1]);
-    }
+    writeTable(argv[1], *responses);
     return 0;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

@@ -9,8 +9,6 @@
 #include <memory>
 #include <numbers>
 #include <span>
-#include <stdexcept>
-#include <string>
 #include <vector>
 
 #include "HarmonicFit.h"
@@ -19,6 +17,7 @@
 #include "QEVAudio/QEVAudio_Direction.h"
 #include "QEVAudio/QEVAudio_HeadModel.h"
 #include "QEVAudio/QEVAudio_MinimumPhase.h"
+#include "WriteTable.h"
 
 namespace {
 
@@ -193,11 +192,7 @@ int main(int argc, char** argv) try {
     writeSet(head, 16000, tables->DataSet16000);
     writePolyPhaseIR(tables->polyPhaseIR);
 
-    FILE* const output = std::fopen(argv[2], "wb");
-    const bool written = output && std::fwrite(tables.get(), sizeof(*tables), 1, output) == 1;
-    if (!output || std::fclose(output) != 0 || !written) {
-        throw std::runtime_error(std::string("Can't write ") + argv[2]);
-    }
+    writeTable(argv[2], *tables);
     return 0;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());
