@@ -1,5 +1,6 @@
 #include "platform/Serializer.h"
 
+#include <cstdio>
 #include <cstring>
 
 namespace qeva {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <cstdint>
-#include <cstdio>
 
 #include "platform/PODArray.h"
 #include "qevAudio.h"

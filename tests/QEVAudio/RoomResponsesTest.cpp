@@ -1,7 +1,6 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
-#include <cstring>
 
 #include "QEVAudio/QEVAudio_BuiltInRoomResponses.h"
 #include "QEVAudio/QEVAudio_Fft.h"

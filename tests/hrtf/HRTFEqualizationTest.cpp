@@ -1,7 +1,5 @@
 #include <gtest/gtest.h>
 
-#include <cmath>
-
 #include "hrtf/HRTF.h"
 #include "math/SHTDesign.h"
 

@@ -1,5 +1,3 @@
-#include <cmath>
-
 #include "hrtf/HarmonicSets.h"
 
 using namespace qeva;

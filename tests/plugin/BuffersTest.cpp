@@ -1,5 +1,3 @@
-#include <cmath>
-
 #include "LayerTest.h"
 #include "plugin/XaqUtil.h"
 

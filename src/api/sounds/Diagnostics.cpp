@@ -1,4 +1,3 @@
-#include "api/Version.h"
 #include "api/sounds/SoundCall.h"
 
 // What happens inside, for tools and tuning.

@@ -5,7 +5,6 @@
 #include "api/sounds/TracedScene.h"
 
 #include <array>
-#include <atomic>
 #include <mutex>
 
 /// Everything behind the calls on numbered sounds. They hold the mutex while they read or change

@@ -1,6 +1,5 @@
 #include "api/sounds/SoundCall.h"
 
-#include <algorithm>
 #include <cmath>
 
 using Vector = QEV::Vector3<float>;
