@@ -1,8 +1,6 @@
-#include <benchmark/benchmark.h>
-
 #include <cmath>
 
-#include "Clock.h"
+#include "Floor.h"
 #include "QEVAudio/QEVAudio_AmbisonicStream.h"
 #include "QEVAudio/QEVAudio_HRTFContext.h"
 
@@ -54,10 +52,8 @@ void decodeBlock(benchmark::State& state) {
     Samples left(frames), right(frames);
     DecodingFloor floor(stream.channels(), frames);
 
-    double decoding = 0, least = 0;
     float angle = 0;
-    for (auto _ : state) {
-        const double start = seconds();
+    const auto decode = [&] {
         if (turning) {
             angle += float(frames) / kSampleRate;
             context.listener.setOrientation({}, {std::sin(angle), 0.1f, std::cos(angle)},
@@ -65,16 +61,10 @@ void decodeBlock(benchmark::State& state) {
         }
         stream.processInterleaved(input.data(), stream.channels(), left.data(), right.data(),
                                   frames);
-        benchmark::ClobberMemory();
-        const double decoded = seconds();
-        floor.run();
-        decoding += decoded - start;
-        least += seconds() - decoded;
-        state.SetIterationTime(decoded - start);
-    }
+    };
+    const double decoding = compareToFloor(state, decode, [&] { floor.run(); });
     const double blocks = double(state.iterations());
     state.counters["% of a core"] = 100 * decoding / (blocks * frames / kSampleRate);
-    state.counters["ratio to floor"] = decoding / least;
 }
 
 BENCHMARK(decodeBlock)

@@ -2,8 +2,8 @@
 
 #include <algorithm>
 
-#include "Clock.h"
 #include "ConvolutionFloor.h"
+#include "Floor.h"
 #include "QEVAudio/QEVAudio_ConvolutionFilter.h"
 
 using namespace QevHQ;
@@ -21,19 +21,13 @@ void filterBlock(benchmark::State& state) {
     filter.setIR(taps.data(), 34, taps.data(), 6);
     ConvolutionFloor floor;
 
-    double filtering = 0, least = 0;
-    for (auto _ : state) {
-        const double start = seconds();
-        if (moving) filter.setIR(taps.data(), 34, taps.data(), 6);
-        filter.process(input.data(), left.data(), right.data(), frames);
-        benchmark::ClobberMemory();
-        const double filtered = seconds();
-        floor.run(frames, moving);
-        filtering += filtered - start;
-        least += seconds() - filtered;
-        state.SetIterationTime(filtered - start);
-    }
-    state.counters["ratio to floor"] = filtering / least;
+    compareToFloor(
+        state,
+        [&] {
+            if (moving) filter.setIR(taps.data(), 34, taps.data(), 6);
+            filter.process(input.data(), left.data(), right.data(), frames);
+        },
+        [&] { floor.run(frames, moving); });
 }
 
 BENCHMARK(filterBlock)

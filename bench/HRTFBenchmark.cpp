@@ -1,4 +1,4 @@
-#include "Clock.h"
+#include "Floor.h"
 #include "MeasuredSet.h"
 #include "MultiplyAdd.h"
 #include "dsp/FrequencyBands.h"
@@ -9,24 +9,6 @@
 using namespace qeva;
 
 namespace {
-
-/// Runs work and its floor in turns.
-template <typename Work, typename Floor>
-void compare(benchmark::State& state, Work work, Floor floor) {
-    double worked = 0, least = 0;
-    for (auto _ : state) {
-        const double start = seconds();
-        work();
-        benchmark::ClobberMemory();
-        const double middle = seconds();
-        floor();
-        benchmark::ClobberMemory();
-        least += seconds() - middle;
-        worked += middle - start;
-        state.SetIterationTime(middle - start);
-    }
-    state.counters["ratio to floor"] = worked / least;
-}
 
 /// The multiplications and additions of a least-squares fit by reflections.
 size_t fitOperations(size_t directions, size_t order, size_t sides) {
@@ -43,7 +25,7 @@ void prepareHead(benchmark::State& state) {
     const size_t directions = measured.shell(0).sampleCount;
     std::vector<math::SIMDArray<float, bands>> spectra(length, 1.0f);
     SHHRTF broadband, multiband;
-    compare(
+    compareToFloor(
         state,
         [&] {
             broadband.initializeBroadband(measured, 128, 48000.0f, order);
@@ -60,7 +42,7 @@ void prepareDirectivity(benchmark::State& state) {
     const size_t directions = measured.shell(0).sampleCount;
     const FrequencyBands bands(12, 40.0f, 15000.0f);
     PropagationDTF dtf;
-    compare(
+    compareToFloor(
         state, [&] { dtf.initialize(&measured, bands, order); },
         [&] { multiplyAdd(fitOperations(directions, order, measured.fftSize() / 2 + 1)); });
 }
@@ -74,7 +56,7 @@ void interpolate(benchmark::State& state, const HRTF& set, size_t filters) {
     float* const outputs[] = {ears[0], ears[1]};
     math::FFTReal<float> fft(256);
     alignas(16) float spectrum[256] = {};
-    compare(
+    compareToFloor(
         state,
         [&] {
             for (int i = 0; i < 1000; ++i) {
@@ -114,7 +96,7 @@ void turnHead(benchmark::State& state) {
     for (size_t l = 1; l <= order; ++l)
         operations += (2 * l + 1) * (2 * l + 1) * multiband.planeSize();
     const math::AffineTransform::Basis axes = {{0, 0, -1}, {0.6f, 0.8f, 0}, {0.8f, -0.6f, 0}};
-    compare(
+    compareToFloor(
         state, [&] { multiband.rotate(axes, turned); }, [&] { multiplyAdd(operations); });
 }
 BENCHMARK(turnHead)->Arg(1)->Arg(3)->Arg(5)->UseManualTime()->Unit(benchmark::kMicrosecond);

@@ -1,6 +1,4 @@
-#include <benchmark/benchmark.h>
-
-#include "Clock.h"
+#include "Floor.h"
 #include "QEVAudio/QEVAudio_OladConvolver.h"
 
 using namespace QevHQ;
@@ -21,7 +19,6 @@ void forestBurst(benchmark::State& state) {
             input.data(),
             {outputs[0].data(), outputs[1].data(), outputs[2].data(), outputs[3].data()},
             kHostBlock);
-        benchmark::ClobberMemory();
     };
     constexpr int partitions = std::size(builtInRoomResponses.s_DenseForest_H24.spectra);
     for (int i = 0; i < partitions; ++i) burst(); // fills the history
@@ -29,18 +26,9 @@ void forestBurst(benchmark::State& state) {
     const Fft fft(Fft::Real, OladConv::kSpectrumSize);
     const Samples a(OladConv::kSpectrumSize, 0.1f), b = a;
     Samples sum = a;
-    double convolving = 0, least = 0;
-    for (auto _ : state) {
-        const double start = seconds();
-        burst();
-        const double convolved = seconds();
+    const double convolving = compareToFloor(state, burst, [&] {
         for (int i = 0; i < 4 * partitions; ++i) fft.multiplyAdd(a.data(), b.data(), sum.data());
-        benchmark::ClobberMemory();
-        least += seconds() - convolved;
-        convolving += convolved - start;
-        state.SetIterationTime(convolved - start);
-    }
-    state.counters["ratio to floor"] = convolving / least;
+    });
     state.counters["share of a core"] =
         convolving / double(state.iterations()) * 48000 / kHostBlock;
 }
