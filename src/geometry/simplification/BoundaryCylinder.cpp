@@ -1,7 +1,6 @@
 #include "geometry/simplification/BoundaryCylinder.h"
 
 #include <algorithm>
-#include <cmath>
 
 namespace qeva::math {
 
@@ -37,7 +36,7 @@ Cylinder getBoundaryCylinder(const ConnectedMesh& mesh, const ConnectedMesh::IdL
     const Vector4 axis = normalize(cylinder.end - cylinder.start);
     forEachEnd([&](Vector4 p) {
         const Vector4 across = p - cylinder.start - axis * dot3(p - cylinder.start, axis);
-        cylinder.radius = std::max(cylinder.radius, std::sqrt(squaredLength(across)));
+        cylinder.radius = std::max(cylinder.radius, length(across));
     });
     return cylinder;
 }

@@ -1,4 +1,3 @@
-#include <cmath>
 #include <numbers>
 
 #include "geometry/simplification/BoundaryCylinder.h"
@@ -9,11 +8,6 @@ namespace qeva::math {
 namespace {
 
 int sign(float x) { return (x > 0.0f) - (x < 0.0f); }
-
-float length(Vector4 v) { return std::sqrt(dot3(v, v)); }
-
-/// In radians. Unlike the arc cosine, exact where two directions are nearly the same or opposite.
-float angleBetween(Vector4 a, Vector4 b) { return std::atan2(length(cross(a, b)), dot3(a, b)); }
 
 } // namespace
 

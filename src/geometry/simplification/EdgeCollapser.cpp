@@ -235,8 +235,7 @@ bool EdgeCollapser::canMoveEnd(uint32_t id, uint32_t end, Vector4 target, uint32
             if (next != edge.getOtherEnd(end) || next == otherEnd || last == otherEnd) continue;
             const Vector4 normal = cross(mesh_.vertices[next].position - target,
                                          mesh_.vertices[last].position - target);
-            const float length = std::sqrt(dot3(normal, normal));
-            if (!(dot3(normal, planes_[f].normal) > lowestCosine_ * length)) return false;
+            if (!(dot3(normal, planes_[f].normal) > lowestCosine_ * length(normal))) return false;
         }
     }
     return true;
@@ -298,10 +297,7 @@ void EdgeCollapser::tryFlipEdge(ConnectedMesh& mesh, uint32_t id, float cosOppos
     const Vector4 atC = mesh.vertices[c].position, atD = mesh.vertices[d].position;
     const Vector4 ca = normalize(a - atC), cb = normalize(b - atC);
     const Vector4 da = normalize(a - atD), db = normalize(b - atD);
-    const auto sine = [](Vector4 u, Vector4 v) {
-        const Vector4 across = cross(u, v);
-        return std::sqrt(dot3(across, across));
-    };
+    const auto sine = [](Vector4 u, Vector4 v) { return length(cross(u, v)); };
     if (!(std::min(sine(ca, cb), sine(da, db)) < std::min(sine(ca, da), sine(cb, db)))) return;
     // At a corner of more than 180°, the new edge would run outside the two triangles.
     if (!(dot3(cross(ca, da), cross(cb, db)) < 0.0f)) return;
