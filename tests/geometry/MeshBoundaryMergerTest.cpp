@@ -79,8 +79,9 @@ TEST(MeshBoundaryMerger, JoinsWhatMeetsAnyPartOfAJoinedOne) {
 
 TEST(MeshBoundaryMerger, PrefersTheBestContinuation) {
     const ConnectedMesh mesh = ground([](float, float) { return 0.0f; });
-    const MeshBoundary start = path(mesh, {{0, 3}, {3, 3}}),
-                       straight = path(mesh, {{4, 3}, {7, 3}});
+    // The order of their edges, and with it where their axes point, means nothing.
+    const MeshBoundary start = path(mesh, {{3, 3}, {3, 0}}),
+                       straight = path(mesh, {{3, 4}, {3, 7}});
     const MeshBoundary turn = path(mesh, {{3, 3}, {6, 6}});
     // There is only room for one of them.
     MeshBoundaryMerger::Parameters parameters = generous;

@@ -115,7 +115,8 @@ private:
         const float share = distanceToEnd > 0.0f ? distanceToEnd / parameters_.maxDistance : 0.0f;
         return share * parameters_.distanceWeight + ratio * parameters_.ratioWeight +
                overlap * parameters_.overlapWeight +
-               getAngle(dot3(a.direction, b.direction)) * parameters_.axisAngleWeight +
+               // An axis may point either way.
+               getAngle(std::abs(dot3(a.direction, b.direction))) * parameters_.axisAngleWeight +
                getAngle(normalCosine) * parameters_.normalAngleWeight;
     }
 
