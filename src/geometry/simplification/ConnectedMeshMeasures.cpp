@@ -68,6 +68,7 @@ ConnectedMesh::EdgeVectors ConnectedMesh::getManifoldBoundaryVectors(const IdLis
     // Edges may run either way, so each normal joins the side whose mean it agrees with.
     Vector4 sums[2];
     for (uint32_t edge : chain) {
+        if (edges[edge].faces.size() < 2) continue;
         Vector4 normals[2];
         for (uint32_t i : {0, 1}) normals[i] = getFaceNormal(edges[edge].faces[i]);
         const Vector4* means = vectors.normals;
