@@ -2,6 +2,7 @@
 
 #include <emmintrin.h>
 
+#include <cmath>
 #include <cstddef>
 
 namespace qeva::math {
@@ -107,10 +108,7 @@ inline Vector4 normalize(Vector4 direction) {
     return squared.x() > 0.0f ? direction / sqrt(squared) : Vector4();
 }
 
-inline float length(Vector4 v) {
-    const Vector4 squared = dot3(v, v);
-    return sqrt(squared).x();
-}
+inline float length(Vector4 v) { return sqrt(Vector4(dot3(v, v))).x(); }
 
 /// Between two points.
 inline float distance(Vector4 a, Vector4 b) { return length(b - a); }
@@ -120,6 +118,12 @@ inline Vector4 cross(Vector4 a, Vector4 b) {
     const __m128 zxy =
         _mm_sub_ps(_mm_mul_ps(a.lanes, yzx(b.lanes)), _mm_mul_ps(yzx(a.lanes), b.lanes));
     return yzx(zxy);
+}
+
+/// Between two directions of any length, in radians. Unlike the arc cosine, exact where they are
+/// nearly the same or opposite.
+inline float angleBetween(Vector4 a, Vector4 b) {
+    return std::atan2(length(cross(a, b)), dot3(a, b));
 }
 
 } // namespace qeva::math

@@ -112,7 +112,7 @@ private:
     SizeT capacity_ = N;
     union {
         T own_[N];
-        T* block_;
+        T* block_ = nullptr;
     };
 };
 

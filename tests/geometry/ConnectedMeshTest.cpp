@@ -289,6 +289,8 @@ TEST(ConnectedMesh, FindsTheCylinderAndTheSidesOfAChain) {
     const size_t top = rim.normals[0].y() > 0.5f ? 0 : 1;
     expectNear(rim.normals[top], Vector4(0, 1, 0));
     expectNear(rim.normals[1 - top], Vector4(0, 0, 1));
+
+    expectNear(flat.getManifoldBoundaryVectors(chain(flat, {1, 2, 3}), cylinder).meanNormal, {});
 }
 
 } // namespace

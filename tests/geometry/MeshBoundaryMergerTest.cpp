@@ -67,10 +67,21 @@ TEST(MeshBoundaryMerger, JoinsEdgesOfOneLineWhereverItLies) {
     }
 }
 
+TEST(MeshBoundaryMerger, JoinsWhatMeetsAnyPartOfAJoinedOne) {
+    const ConnectedMesh mesh = ground([](float, float) { return 0.0f; });
+    const MeshBoundary left = path(mesh, {{1, 4}, {3, 4}}), right = path(mesh, {{3, 4}, {7, 4}});
+    // These end in the middle of one of them.
+    const MeshBoundary up = path(mesh, {{2, 4}, {2, 7}}), down = path(mesh, {{5, 4}, {5, 1}});
+    MeshBoundaryList merged;
+    MeshBoundaryMerger().mergeBoundaries(mesh, generous, listOf({left, right, up, down}), merged);
+    EXPECT_EQ(merged.size(), 1u);
+}
+
 TEST(MeshBoundaryMerger, PrefersTheBestContinuation) {
     const ConnectedMesh mesh = ground([](float, float) { return 0.0f; });
-    const MeshBoundary start = path(mesh, {{0, 3}, {3, 3}}),
-                       straight = path(mesh, {{4, 3}, {7, 3}});
+    // The order of their edges, and with it where their axes point, means nothing.
+    const MeshBoundary start = path(mesh, {{3, 3}, {3, 0}}),
+                       straight = path(mesh, {{3, 4}, {3, 7}});
     const MeshBoundary turn = path(mesh, {{3, 3}, {6, 6}});
     // There is only room for one of them.
     MeshBoundaryMerger::Parameters parameters = generous;

@@ -64,12 +64,12 @@ public:
     }
 
 private:
-    const MeshBoundary& getEdges(uint32_t boundary) const {
-        const uint32_t place = merger_.infos_[boundary].output;
-        return place == BoundaryInfo::none ? input_[boundary] : output_[place];
+    const MeshBoundary& getEdges(uint32_t root) const {
+        const uint32_t place = merger_.infos_[root].output;
+        return place == BoundaryInfo::none ? input_[root] : output_[place];
     }
 
-    /// Finds the boundary that best continues another one from an open end, if any does.
+    /// Finds the root of what best continues a boundary from an open end, if anything does.
     uint32_t findContinuation(uint32_t root, Vector4 end) {
         merger_.nearby_.clear();
         merger_.tree_.queryRange(&merger_.tree_, {end - reach_, end + reach_}, merger_.nearby_);
@@ -84,7 +84,7 @@ private:
             const float cost = getCost(root, boundary, distanceToEnd);
             if (cost < lowestCost) {
                 lowestCost = cost;
-                best = boundary;
+                best = merger_.infos_.findRoot(boundary);
             }
         }
         return best;
@@ -92,9 +92,10 @@ private:
 
     /// FLT_MAX if the two may not be joined.
     float getCost(uint32_t root, uint32_t boundary, float distanceToEnd) const {
+        const uint32_t otherRoot = merger_.infos_.findRoot(boundary);
+        if (otherRoot == root) return FLT_MAX;
         const BoundaryInfo& a = merger_.infos_[root];
         const BoundaryInfo& b = merger_.infos_[boundary];
-        if (a.output == b.output) return FLT_MAX;
         const float normalCosine = dot3(a.meanNormal, b.meanNormal);
         if (normalCosine < minNormalCosine_) return FLT_MAX;
         const auto getOverlap = [](const BoundaryInfo& along, const Cylinder& other) {
@@ -103,7 +104,7 @@ private:
         const float overlap = std::max(getOverlap(a, b.cylinder), getOverlap(b, a.cylinder));
         if (overlap > parameters_.maxOverlap) return FLT_MAX;
         const Cylinder both =
-            getMergedBoundaryCylinder(mesh_, getEdges(boundary), output_[a.output]);
+            getMergedBoundaryCylinder(mesh_, getEdges(otherRoot), output_[a.output]);
         const float ratio = both.radius / distance(both.start, both.end);
         if (both.radius > parameters_.maxRadius || ratio > parameters_.maxRadiusRatio)
             return FLT_MAX;
@@ -114,19 +115,17 @@ private:
         const float share = distanceToEnd > 0.0f ? distanceToEnd / parameters_.maxDistance : 0.0f;
         return share * parameters_.distanceWeight + ratio * parameters_.ratioWeight +
                overlap * parameters_.overlapWeight +
-               getAngle(dot3(a.direction, b.direction)) * parameters_.axisAngleWeight +
+               // An axis may point either way.
+               getAngle(std::abs(dot3(a.direction, b.direction))) * parameters_.axisAngleWeight +
                getAngle(normalCosine) * parameters_.normalAngleWeight;
     }
 
-    void join(uint32_t root, uint32_t boundary) {
+    void join(uint32_t root, uint32_t otherRoot) {
         BoundaryInfo& info = merger_.infos_[root];
-        for (uint32_t edge : getEdges(boundary)) output_[info.output].add(edge);
-        uint32_t& place = merger_.infos_[boundary].output;
-        // Boundaries that had joined this one still look for their edges here: should one of them
-        // be found again, it adds nothing.
-        if (place != BoundaryInfo::none) output_[place].clear();
-        place = info.output;
-        merger_.infos_.merge(root, boundary);
+        const uint32_t place = info.output, otherPlace = merger_.infos_[otherRoot].output;
+        for (uint32_t edge : getEdges(otherRoot)) output_[place].add(edge);
+        if (otherPlace != BoundaryInfo::none) output_[otherPlace].clear();
+        merger_.infos_.merge(root, otherRoot);
 
         info = BoundaryInfo(mesh_, output_[place]);
         info.output = place;

@@ -76,7 +76,7 @@ private:
         Vector4 direction;
         float length;
         Vector4 meanNormal;
-        /// The place of its edges in the output.
+        /// The place in the output of the edges of all that were joined. Only the root knows it.
         uint32_t output = none;
     };
 

@@ -11,7 +11,8 @@ namespace qeva::math {
 /// out is free.
 ///
 /// Random rays tell. They start all along the edge and leave each face anywhere between along it
-/// and, by as much as the surface bends, away from it.
+/// and, by as much as the surface bends, away from it. They tell nothing of edges where it bends
+/// inwards, which `MeshBoundaryCleaner` drops.
 class MeshBoundarySilhouettes {
 public:
     /// Lengths are in mesh units and angles in degrees.

@@ -19,7 +19,8 @@ public:
         bool splitCurves = false;
     };
 
-    /// Appends the pieces to the output. The two lists mustn't be the same.
+    /// Appends the pieces to the output. Bends also split what it held before. The two lists
+    /// mustn't be the same.
     static void splitBoundaries(const ConnectedMesh& mesh, const Parameters& parameters,
                                 const MeshBoundaryList& input, MeshBoundaryList& output);
     /// The same for gaps alone.

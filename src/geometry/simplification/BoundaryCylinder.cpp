@@ -26,11 +26,9 @@ Cylinder getBoundaryCylinder(const ConnectedMesh& mesh, const ConnectedMesh::IdL
     });
 
     Cylinder cylinder{outermost[0], outermost[1], 0.0f};
-    const auto squaredLength = [](Vector4 v) { return dot3(v, v); };
     for (size_t i = 0; i < 6; ++i)
         for (size_t j = i + 1; j < 6; ++j)
-            if (squaredLength(outermost[j] - outermost[i]) >
-                squaredLength(cylinder.end - cylinder.start))
+            if (distance(outermost[i], outermost[j]) > distance(cylinder.start, cylinder.end))
                 cylinder = {outermost[i], outermost[j], 0.0f};
 
     const Vector4 axis = normalize(cylinder.end - cylinder.start);

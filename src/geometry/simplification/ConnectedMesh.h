@@ -121,8 +121,8 @@ public:
     /// The same for all edges.
     uint32_t removeDuplicateEdges();
 
-    // Measurements. An edge or a boundary must have two faces on each edge; of more, the first two
-    // count. All directions have length 1, or 0 where there is nothing to tell them from.
+    // Measurements. A manifold edge must have two faces; of more, the first two count. All
+    // directions have length 1, or 0 where there is nothing to tell them from.
 
     struct EdgeVectors {
         float length = 0.0f;
@@ -140,8 +140,8 @@ public:
     EdgeVectors getManifoldEdgeVectors(uint32_t edge) const;
     /// Finds the mean normal and the tangents from the direction and the normals.
     static void getManifoldEdgeTangents(EdgeVectors& vectors);
-    /// The same for a chain of edges, along the axis of the cylinder around it. Without edges all
-    /// vectors are 0.
+    /// The same for a chain of edges, along the axis of the cylinder around it. The normals are
+    /// those at its edges between two faces.
     EdgeVectors getManifoldBoundaryVectors(const IdList& edges, Cylinder& cylinder) const;
     /// Between the two faces, in radians: below π inside a convex edge of a closed mesh that is
     /// wound outwards. Both angles together are 2π.

@@ -1,4 +1,3 @@
-#include <cmath>
 #include <numbers>
 
 #include "geometry/simplification/BoundaryCylinder.h"
@@ -9,9 +8,6 @@ namespace qeva::math {
 namespace {
 
 int sign(float x) { return (x > 0.0f) - (x < 0.0f); }
-
-/// In radians. Unlike the arc cosine, exact where two directions are nearly the same or opposite.
-float angleBetween(Vector4 a, Vector4 b) { return std::atan2(length(cross(a, b)), dot3(a, b)); }
 
 } // namespace
 
@@ -72,6 +68,7 @@ ConnectedMesh::EdgeVectors ConnectedMesh::getManifoldBoundaryVectors(const IdLis
     // Edges may run either way, so each normal joins the side whose mean it agrees with.
     Vector4 sums[2];
     for (uint32_t edge : chain) {
+        if (edges[edge].faces.size() < 2) continue;
         Vector4 normals[2];
         for (uint32_t i : {0, 1}) normals[i] = getFaceNormal(edges[edge].faces[i]);
         const Vector4* means = vectors.normals;
