@@ -1,6 +1,5 @@
 #include "QEVAudio/QEVAudio_HRTFDataSet.h"
 
-#include <algorithm>
 #include <cmath>
 #include <iterator>
 #include <numeric>

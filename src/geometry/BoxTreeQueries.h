@@ -3,7 +3,6 @@
 #include <xmmintrin.h>
 
 #include <bit>
-#include <cmath>
 
 #include "geometry/BoxTree.h"
 #include "geometry/Geometry.h"

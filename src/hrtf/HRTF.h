@@ -217,7 +217,7 @@ public:
     bool interpolateShell(const Shell&, float weight, Interpolation, const Direction&, Rows& rows,
                           float* delays, ThreadLocalData& scratch) const;
     void interpolateShellSH(const Shell&, float weight, size_t order, const float* coefficients,
-                            Rows& rows, float* delays, ThreadLocalData& scratch) const;
+                            Rows& rows, float* delays) const;
 
     // --- Conversions into another set ---
 

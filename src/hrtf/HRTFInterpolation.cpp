@@ -103,7 +103,7 @@ size_t HRTF::interpolateSH(Domain domain, Phase phase, float distance, size_t or
     return interpolateShells(
         *this, domain, phase, distance, outputs, hasDelays() ? delays : nullptr, used,
         [&](const Shell& shell, float weight, Rows& rows, float* shellDelays) {
-            interpolateShellSH(shell, weight, order, coefficients, rows, shellDelays, used);
+            interpolateShellSH(shell, weight, order, coefficients, rows, shellDelays);
             return true;
         });
 }
@@ -121,7 +121,7 @@ bool HRTF::interpolateShell(const Shell& shell, float weight, Interpolation inte
         scratch.transformBuffer.resize(1, shell.sampleCount);
         float* const harmonics = scratch.transformBuffer.data();
         SH::cartesian(int(order), direction[0], direction[1], direction[2], harmonics);
-        interpolateShellSH(shell, weight, order, harmonics, rows, delays, scratch);
+        interpolateShellSH(shell, weight, order, harmonics, rows, delays);
         return true;
     }
 
@@ -143,8 +143,7 @@ bool HRTF::interpolateShell(const Shell& shell, float weight, Interpolation inte
 }
 
 void HRTF::interpolateShellSH(const Shell& shell, float weight, size_t order,
-                              const float* coefficients, Rows& rows, float* delays,
-                              ThreadLocalData&) const {
+                              const float* coefficients, Rows& rows, float* delays) const {
     // An order beyond the shell's own asks for all its samples; larger ones might overflow.
     const size_t bounded = std::min(order, shell.sampleCount);
     const size_t count = std::min(shell.sampleCount, (bounded + 1) * (bounded + 1));
