@@ -2,13 +2,14 @@
 
 #include <cstddef>
 
-/// Counts what this thread allocates with `new` while it lives.
+/// Counts the blocks that this thread takes from the heap while it lives: with `new`, through the
+/// engine's allocation hooks or straight from malloc, in this program and in the loaded module.
 class AllocationCount {
 public:
-    size_t sinceStart() const { return total - start_; }
-
-    static thread_local size_t total;
+    size_t sinceStart() const { return total() - start_; }
 
 private:
-    const size_t start_ = total;
+    static size_t total();
+
+    const size_t start_ = total();
 };
