@@ -961,7 +961,12 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneResultLock(qevAudioSceneResult result
 QEV_AUDIO_API qevAudioResult qevAudio_SceneResultUnlock(qevAudioSceneResult result);
 
 /* What a result is asked to hold; at first nothing. 0x4, 0x8 and 0x10 list the pairs without their
- * responses. */
+ * responses.
+ *
+ * Intensity responses are dear. That of a pair with convolution has a bin for each sample: 3.5 MB
+ * for each second of it with the defaults, and 78 MB with 12 bands and a reverberation order of 5.
+ * Each update writes that much for every source of such a pair. Only a result with this flag pays
+ * for it. */
 enum {
     qevAudioSceneResultFlag_Statistics = 0x1, /* the properties, except PairCount */
     qevAudioSceneResultFlag_IntensityIR = 0x2 /* the pairs with their intensity responses */
@@ -998,8 +1003,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneResultGetPairID(qevAudioSceneResult r
                                                            qevAudioSource source,
                                                            qevAudioListener listener, size_t* pair);
 
-/* The size of a pair's intensity response: what arrives in each frequency band over time. Pointers
- * may be null. */
+/* The size of a pair's intensity response: the energy that arrives in each frequency band over
+ * time, counted from the direct sound. `binCount` covers all of it, the direct sound and the early
+ * reflections included. A pair with convolution has a bin for each sample, the others one for 1024
+ * samples. Without qevAudioSceneResultFlag_IntensityIR all three are 0. Pointers may be null. */
 QEV_AUDIO_API qevAudioResult qevAudio_SceneResultGetPairIntensityIRFormat(
     qevAudioSceneResult result, size_t pair, float* binsPerSecond, size_t* binCount,
     size_t* bandCount);

@@ -104,7 +104,7 @@ qevAudioResult qevAudio_SceneResultGetPairIntensityIRFormat(qevAudioSceneResult 
     const IntensityIR* ir = findIntensityIR(*result, pair);
     if (!ir) return qevAudioError_InvalidParam;
     if (binsPerSecond) *binsPerSecond = ir->binsPerSecond;
-    if (binCount) *binCount = ir->binCount;
+    if (binCount) *binCount = ir->lengthWithPaths();
     if (bandCount) *bandCount = ir->bands.size();
     return qevAudioSuccess;
 }

@@ -21,6 +21,9 @@ public:
     /// reaches at least 20 kHz.
     FrequencyBands(size_t count, float low, float high);
 
+    /// Leaves no bands, and keeps the memory.
+    void clear() { bands_.clear(); }
+
     size_t size() const { return bands_.size(); }
     const Band& operator[](size_t index) const { return bands_[index]; }
     const Band* begin() const { return bands_.begin(); }

@@ -6,11 +6,6 @@ namespace {
 
 using testing::ElementsAre;
 
-void fill(qeva::IntensityIR::Values& values, std::initializer_list<float> numbers) {
-    values.resize(numbers.size());
-    std::copy(numbers.begin(), numbers.end(), values.data());
-}
-
 TEST(SceneResults, GiveTheResponsesOfTheirPairs) {
     CountingAllocator counting;
     World world;
@@ -22,17 +17,17 @@ TEST(SceneResults, GiveTheResponsesOfTheirPairs) {
         qeva::IntensityIR& ir = half.pairs.addNew(world.listener, world.source)->intensityIR;
         half.pairs.addNew(world.listener, nullptr);
         half.pairCount = 2;
-        ir.bands = qeva::FrequencyBands(2, 40, 15000);
-        ir.binCount = 3;
+        ir.allocate(qeva::FrequencyBands(2, 40, 15000), 0, 3);
         ir.binsPerSecond = 10;
-        fill(ir.intensity, {1, 10, 2, 20, 3, 30});
-        for (const qeva::IntensityIR::Path path : {qeva::IntensityIR::Path{0.11f, 0},
-                                                   {0.19f, 2}, // the same bin
-                                                   {0.45f, 4}, // beyond the bins
-                                                   {-1, 0},    // before the sound
-                                                   {0.6f, 0}}) // beyond the caller's array
-            ir.paths.addNew(path);
-        fill(ir.pathIntensity, {0, 100, 0, 200, 0, 400});
+        std::ranges::copy(std::array{1.f, 10.f, 2.f, 20.f, 3.f, 30.f}, ir.intensity.data());
+        for (const auto& [delay, energy] : {std::pair{0.11f, 100.f},
+                                            {0.19f, 200.f},   // the same bin
+                                            {0.65f, 100.f},   // beyond the caller's array
+                                            {0.45f, 400.f},   // beyond the bins
+                                            {-1.f, 100.f}}) { // before the sound
+            const float bands[] = {0, energy};
+            ir.addPath({.delay = delay}, bands, bands);
+        }
         result->publish();
     }
 
@@ -41,11 +36,11 @@ TEST(SceneResults, GiveTheResponsesOfTheirPairs) {
     EXPECT_EQ(pair, 1u);
 
     float binsPerSecond;
-    size_t bands;
+    size_t bins, bands;
     EXPECT_EQ(
-        qevAudio_SceneResultGetPairIntensityIRFormat(result, 1, &binsPerSecond, nullptr, &bands),
-        0);
+        qevAudio_SceneResultGetPairIntensityIRFormat(result, 1, &binsPerSecond, &bins, &bands), 0);
     EXPECT_EQ(binsPerSecond, 10);
+    EXPECT_EQ(bins, 7u); // up to the last path
     EXPECT_EQ(bands, 2u);
 
     float band[6];

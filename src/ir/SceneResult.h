@@ -1,0 +1,42 @@
+#pragma once
+
+#include "ir/IntensityIR.h"
+#include "platform/Atomic.h"
+#include "qevAudio.h"
+
+namespace qeva {
+
+/// What an update found out about a source and a listener.
+struct TransducerPairResult {
+    AudioListener* listener;
+    AudioSource* source;
+    uint32_t flags = 0;        ///< those of the result when this was filled
+    IntensityIR intensityIR{}; ///< empty without `qevAudioSceneResultFlag_IntensityIR`
+};
+
+/// What one update found out about its scene.
+struct SceneResult {
+    Atomic<uint32_t> flags; ///< what the application asks for; the same in both halves
+
+    ArrayList<TransducerPairResult> pairs; ///< may be longer, to keep its memory
+    uint64_t pairCount = 0;                ///< how many of them are this update's
+
+    // Statistics
+    uint64_t listenerCount = 0; ///< on the scene's list
+    uint64_t activeListenerCount = 0;
+    uint64_t sourceCount = 0;
+    uint64_t activeSourceCount = 0;
+    uint64_t objectCount = 0;
+    uint64_t activeObjectCount = 0;
+    float syncTime = 0;  ///< seconds of the update's first half
+    float asyncTime = 0; ///< and of its second
+    float renderLoad = 0;
+    float spare = 0;
+
+    FrequencyBands bands; ///< of the pairs
+};
+static_assert(sizeof(SceneResult) == 128 && offsetof(SceneResult, pairs) == 8 &&
+              offsetof(SceneResult, pairCount) == 32 && offsetof(SceneResult, syncTime) == 88 &&
+              offsetof(SceneResult, bands) == 104);
+
+} // namespace qeva
