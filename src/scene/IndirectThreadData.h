@@ -1,0 +1,42 @@
+#pragma once
+
+#include <cstdint>
+
+#include "math/Random.h"
+#include "platform/ArrayList.h"
+#include "platform/Atomic.h"
+#include "platform/OpaqueBuffer.h"
+
+namespace qeva {
+
+/// What one worker keeps for tracing reflected sound. It begins and ends on a cache line, so that
+/// workers never write to the same one.
+///
+/// Contributions leave through a double buffer: the worker fills one while the thread that runs the
+/// update adds the other to the pairs. The worker swaps them only while nothing is pending, and
+/// the other thread touches its buffer only while something is.
+struct alignas(64) IndirectThreadData {
+    /// Holds `PropagationPathContribution`s of the context's band count.
+    using Buffer = OpaqueBuffer<size_t>;
+
+    /// A buffer with this many contributions is worth handing over.
+    static constexpr size_t batchSize = 1024;
+
+    Buffer& written() { return buffers[bufferIndex]; }
+    Buffer& handedOver() { return buffers[1 - bufferIndex]; }
+
+    math::Random<float, math::Xoroshiro128Plus> random;
+
+    Buffer buffers[2];
+    uint32_t bufferIndex = 0;
+    Atomic<bool> pending = false;
+
+    /// For each listener, the path segments that this worker has traced from it.
+    ArrayList<uint64_t> raysCast;
+
+    /// The running job's sources, packed for its inner loop.
+    Buffer targets;
+    Buffer members;
+};
+
+} // namespace qeva
