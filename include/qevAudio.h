@@ -13,7 +13,9 @@
  *   Sources              qevAudio_Source*
  *   Listeners            qevAudio_Listener*
  *   Objects              qevAudio_Object*      geometry with its place in a scene
+ *   Geometries           qevAudio_Geometry*    meshes and spheres, and mesh files
  *   Materials            qevAudio_Material*    what surfaces do to sound
+ *   HRTFs                qevAudio_HRTF*        heads and directivities from files
  */
 #ifndef QEV_AUDIO_H
 #define QEV_AUDIO_H
@@ -1319,7 +1321,159 @@ QEV_AUDIO_API qevAudioResult qevAudio_ObjectSetUserData(qevAudioObject object, v
 QEV_AUDIO_API qevAudioResult qevAudio_ObjectGetUserData(qevAudioObject object, void** userData);
 
 /* ------------------------------------------------------------------------------------------------
+ * Geometries
+ *
+ * A geometry is a mesh or a sphere. It has no place of its own: objects carry it into a scene, and
+ * it gives sources and listeners their shape. A change is heard from the next update on.
+ *
+ * Any thread may upload, read or write a mesh, also while updates run; not the audio thread, since
+ * these take time and memory. Whatever is refused leaves the mesh as it was.
+ */
+
+enum { qevAudioGeometryType_Mesh = 0, qevAudioGeometryType_Sphere = 1 };
+
+/* A new geometry has both. */
+enum {
+    qevAudioGeometryFlag_Enabled = 0x1,
+    qevAudioGeometryFlag_Thin = 0x2 /* its surfaces are sheets, with no inside to travel through */
+};
+
+/* A new mesh is empty. A new sphere lies at the origin, with a radius of 0.5. */
+QEV_AUDIO_API qevAudioResult qevAudio_CreateGeometry(qevAudioPropagationContext context,
+                                                     uint32_t type, qevAudioGeometry* geometry);
+/* Take it away from whatever carries it first. Running updates may finish with it. */
+QEV_AUDIO_API qevAudioResult qevAudio_DestroyGeometry(qevAudioGeometry geometry);
+
+QEV_AUDIO_API qevAudioResult qevAudio_GeometrySetFlag(qevAudioGeometry geometry, uint32_t flag,
+                                                      bool enable);
+QEV_AUDIO_API qevAudioResult qevAudio_GeometrySetFlags(qevAudioGeometry geometry, uint32_t flags);
+QEV_AUDIO_API qevAudioResult qevAudio_GeometryGetFlags(qevAudioGeometry geometry, uint32_t* flags);
+
+QEV_AUDIO_API qevAudioResult qevAudio_GeometrySetUserData(qevAudioGeometry geometry,
+                                                          void* userData);
+QEV_AUDIO_API qevAudioResult qevAudio_GeometryGetUserData(qevAudioGeometry geometry,
+                                                          void** userData);
+
+/* The centre and the radius, all finite. Spheres have the default material. */
+QEV_AUDIO_API qevAudioResult qevAudio_GeometryUploadSphere(qevAudioGeometry geometry, float x,
+                                                           float y, float z, float radius);
+
+/* Meshes */
+
+/* Integer coordinates count as they are, without scaling. Indices are integers; those of 64 bits
+ * keep their low half. */
+typedef uint32_t qevAudioScalarType;
+enum {
+    qevAudioScalarType_Int8 = 0,
+    qevAudioScalarType_UInt8 = 1,
+    qevAudioScalarType_Int16 = 2,
+    qevAudioScalarType_UInt16 = 3,
+    qevAudioScalarType_Int32 = 4,
+    qevAudioScalarType_UInt32 = 5,
+    qevAudioScalarType_Int64 = 6,
+    qevAudioScalarType_UInt64 = 7,
+    qevAudioScalarType_Float16 = 8,
+    qevAudioScalarType_Float32 = 9,
+    qevAudioScalarType_Float64 = 10
+};
+
+/* A group of any other type has no faces. */
+typedef uint32_t qevAudioFaceType;
+enum {
+    qevAudioFaceType_Triangles = 0,
+    qevAudioFaceType_Quads = 1 /* a, b, c, d becomes the triangles a, b, c and c, d, a */
+};
+
+#pragma pack(push, 4)
+
+/* Faces of one material, whose indices follow each other. */
+typedef struct qevAudioMeshGroup {
+    uint64_t indexOffset; /* of the first index, counted in indices */
+    uint64_t faceCount;
+    qevAudioFaceType faceType;
+    /* It must outlive the meshes that name it. Null, or one of another context, stands for the
+     * default material. */
+    qevAudioMaterial material;
+} qevAudioMeshGroup;
+
+/* Vertices and indices may lie at any address. */
+typedef struct qevAudioMesh {
+    const void* vertexData;
+    uint64_t vertexByteOffset; /* of the first vertex */
+    uint64_t vertexCount;
+    uint64_t vertexStride;         /* bytes from one vertex to the next; 0 if there is no gap */
+    qevAudioScalarType vertexType; /* of x, y and z */
+    const void* indexData;
+    uint64_t indexByteOffset; /* of index 0 */
+    uint64_t indexCount;      /* not read: the groups say which indices there are */
+    qevAudioScalarType indexType;
+    const qevAudioMeshGroup* groups;
+    uint64_t groupCount;
+} qevAudioMesh;
+
+#pragma pack(pop)
+
+QEV_AUDIO_RECORD(qevAudioMeshGroup, 28, material, 20);
+QEV_AUDIO_RECORD(qevAudioMesh, 80, groupCount, 72);
+
+/* Welds vertices that lie within 1 mm (or `maxError`, if that is less) of each other, and removes
+ * the detail that sound doesn't need. The borders between materials stay. */
+enum { qevAudioMeshSimplificationFlag_Simplify = 0x1 };
+
+typedef struct qevAudioMeshSimplificationParameters {
+    uint32_t flags;
+    float unitScale; /* metres in a unit of the mesh; 0 counts as 1 */
+    /* In metres: about how far the surface may move. It is no hard bound; at a few places the
+     * distance may be several times as large. */
+    float maxError;
+    uint64_t threadCount; /* the most threads for a large mesh; 0 for one on each processor */
+} qevAudioMeshSimplificationParameters;
+QEV_AUDIO_RECORD(qevAudioMeshSimplificationParameters, 24, threadCount, 16);
+
+/* Writes the defaults: no flags, units of 1 m, an error of 0.1 m, and all processors. */
+QEV_AUDIO_API qevAudioResult qevAudio_GeometryInitializeMeshSimplificationParameters(
+    qevAudioMeshSimplificationParameters* parameters);
+
+/* Replaces the mesh's content with a copy of this. `parameters` may be null. Triangles with a
+ * corner that isn't finite are dropped.
+ *
+ * qevAudioError_OperationFailed for a missing array, an unknown scalar type, an index that names no
+ * vertex, 2^28 vertices or more, and more than 89,478,485 triangles. */
+QEV_AUDIO_API qevAudioResult
+qevAudio_GeometryUploadMesh(qevAudioGeometry geometry, const qevAudioMesh* mesh,
+                            const qevAudioMeshSimplificationParameters* parameters);
+/* The same, with the record's fields as arguments. */
+QEV_AUDIO_API qevAudioResult qevAudio_GeometryUploadMeshArrays(
+    qevAudioGeometry geometry, const void* vertexData, uint64_t vertexByteOffset,
+    uint64_t vertexCount, uint64_t vertexStride, qevAudioScalarType vertexType,
+    const void* indexData, uint64_t indexByteOffset, uint64_t indexCount,
+    qevAudioScalarType indexType, const qevAudioMeshGroup* groups, uint64_t groupCount,
+    const qevAudioMeshSimplificationParameters* parameters);
+
+/* Save a mesh as the engine has it, simplified and with its materials as they were at the upload,
+ * and load it again. A mesh that was read has materials of its own. Reading ends at the file's last
+ * byte, so other data may follow.
+ *
+ * qevAudioError_InvalidParam if the file can't be opened; qevAudioError_OperationFailed if it is
+ * damaged or couldn't be written whole. What was written until then stays. */
+QEV_AUDIO_API qevAudioResult qevAudio_GeometryWriteMeshData(qevAudioGeometry geometry,
+                                                            const qevAudioSerializer* serializer);
+QEV_AUDIO_API qevAudioResult qevAudio_GeometryReadMeshData(qevAudioGeometry geometry,
+                                                           const qevAudioSerializer* serializer);
+QEV_AUDIO_API qevAudioResult qevAudio_GeometryWriteMeshFile(qevAudioGeometry geometry,
+                                                            const char* path);
+QEV_AUDIO_API qevAudioResult qevAudio_GeometryReadMeshFile(qevAudioGeometry geometry,
+                                                           const char* path);
+/* The triangles as Wavefront OBJ text, to look at what rays meet. */
+QEV_AUDIO_API qevAudioResult qevAudio_GeometryWriteMeshFileObj(qevAudioGeometry geometry,
+                                                               const char* path);
+
+/* ------------------------------------------------------------------------------------------------
  * Materials
+ *
+ * Each property is a curve over frequency: straight lines between its points, level beyond them.
+ * The engine takes its mean in each band, limited to 0..1. Where reflection and transmission would
+ * add up to more than 1, both are scaled down. An edit is heard from the next update on.
  */
 
 enum {
@@ -1329,10 +1483,56 @@ enum {
     qevAudioMaterialProperty_Scattering = 2 /* the diffuse part of what is reflected */
 };
 
+/* It has the defaults: absorption 0.1, transmission 0 and scattering 0.5, each as one point at
+ * 1000 Hz. */
+QEV_AUDIO_API qevAudioResult qevAudio_CreateMaterial(qevAudioPropagationContext context,
+                                                     qevAudioMaterial* material);
+/* Only when the meshes that name it are destroyed or have other content. */
+QEV_AUDIO_API qevAudioResult qevAudio_DestroyMaterial(qevAudioMaterial material);
+
+/* Adds a point, or replaces the one at this frequency in Hz. Both numbers are finite. */
+QEV_AUDIO_API qevAudioResult qevAudio_MaterialSetFrequency(qevAudioMaterial material,
+                                                           uint32_t property, float frequency,
+                                                           float value);
 /* The value at a frequency in Hz. */
 QEV_AUDIO_API qevAudioResult qevAudio_MaterialGetFrequency(qevAudioMaterial material,
                                                            uint32_t property, float frequency,
                                                            float* value);
+/* Removes all points, the default one too. Without any the property sounds like the default. */
+QEV_AUDIO_API qevAudioResult qevAudio_MaterialReset(qevAudioMaterial material, uint32_t property);
+
+/* The points as they were given, ascending in frequency. */
+QEV_AUDIO_API qevAudioResult qevAudio_MaterialGetFrequencyCount(qevAudioMaterial material,
+                                                                uint32_t property, size_t* count);
+QEV_AUDIO_API qevAudioResult qevAudio_MaterialGetFrequencyData(qevAudioMaterial material,
+                                                               uint32_t property, size_t index,
+                                                               float* frequency, float* value);
+
+/* ------------------------------------------------------------------------------------------------
+ * HRTFs
+ *
+ * A set of filters by direction: the head of a listener, or the directivity of a source. It belongs
+ * to no context, and must outlive the listeners and sources that have it.
+ */
+
+/* A new one is empty. `context` only has to be there. */
+QEV_AUDIO_API qevAudioResult qevAudio_CreateHRTF(qevAudioPropagationContext context,
+                                                 qevAudioHRTF* hrtf);
+QEV_AUDIO_API qevAudioResult qevAudio_DestroyHRTF(qevAudioHRTF hrtf);
+
+/* Write and read the engine's HRTF file. Don't read into a set during a call that updates a scene
+ * with it.
+ *
+ * qevAudioError_InvalidParam if the file can't be opened; qevAudioError_Unknown if it is damaged,
+ * which leaves the set as it was, or couldn't be written whole. */
+QEV_AUDIO_API qevAudioResult qevAudio_HRTFWriteData(qevAudioHRTF hrtf,
+                                                    const qevAudioSerializer* serializer);
+QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadData(qevAudioHRTF hrtf,
+                                                   const qevAudioSerializer* serializer);
+QEV_AUDIO_API qevAudioResult qevAudio_HRTFWriteFile(qevAudioHRTF hrtf, const char* path);
+QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFile(qevAudioHRTF hrtf, const char* path);
+/* The older file without a header. */
+QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const char* path);
 
 #ifdef __cplusplus
 }

@@ -1,10 +1,11 @@
 #pragma once
 
-#include "engine/AudioGeometry.h"
 #include "qevAudio.h"
+#include "scene/AudioGeometry.h"
 
 namespace qeva {
 
+class Mutex;
 struct WeakAudioBuffer;
 namespace math {
 struct GeometryRay;
@@ -71,6 +72,8 @@ public:
     virtual size_t getMaterialCount() const = 0;
     virtual AudioMaterial* createMaterial() = 0;
     virtual bool destroyMaterial(AudioMaterial* material) = 0;
+    /// Hold it to read or edit the spectra of a material: an update may be converting them.
+    virtual Mutex& getMaterialLock() const = 0;
 
     virtual bool getProperty(qevAudioContextProperty property, float* value) const = 0;
     virtual bool setProperty(qevAudioContextProperty property, float value) = 0;

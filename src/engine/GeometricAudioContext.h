@@ -1,13 +1,12 @@
 #pragma once
 
 #include "engine/AudioContext.h"
-#include "engine/AudioGeometry.h"
 #include "engine/AudioListener.h"
 #include "engine/AudioObject.h"
 #include "engine/AudioScene.h"
 #include "engine/AudioSource.h"
-#include "engine/GeometricAudioMaterial.h"
 #include "engine/InternalSettings.h"
+#include "engine/MeshPreprocessor.h"
 #include "engine/ObjectPool.h"
 
 namespace qeva {
@@ -61,6 +60,7 @@ public:
     size_t getMaterialCount() const override;
     AudioMaterial* createMaterial() override;
     bool destroyMaterial(AudioMaterial* material) override;
+    Mutex& getMaterialLock() const override { return poolLock_; }
 
     // GeometricAudioContext.cpp
     bool getSourceDirectIR(const AudioSource* source, const AudioListener* listener,
@@ -85,14 +85,15 @@ private:
     void runAfterUpdates(ThreadPool::Job& job);
 
     void deleteGeometry(AudioGeometry& geometry);
+    GeometricAudioMaterial makeDefaultMaterial();
 
     InternalSettings settings_;
 
     // Whoever needs several of these takes them in this order.
     Mutex updateLock_; ///< held by the second half of an update, and to change what it reads
     Mutex renderLock_; ///< held while sound is rendered, and to change what that reads
-    /// Held to create, destroy and find objects, and never for long: it is free for the audio
-    /// thread.
+    /// Held to create, destroy and find objects, to edit and convert materials, and to reach a
+    /// mesh's content. Never for long: it is free for the audio thread.
     mutable Mutex poolLock_;
 
     ObjectPool<GeometricAudioScene, 1> scenes_{poolLock_};
@@ -102,6 +103,8 @@ private:
     ObjectPool<GeometricAudioMesh, 3> meshes_{poolLock_};
     ObjectPool<GeometricAudioSphere, 3> spheres_{poolLock_};
     ObjectPool<GeometricAudioMaterial, 3> materials_{poolLock_};
+    GeometricAudioMaterial defaultMaterial_ = makeDefaultMaterial(); ///< what spheres are made of
+    MeshPreprocessor meshPreprocessor_{settings_, poolLock_, materials_};
     Atomic<uint32_t> lastSourceID_;
     Atomic<uint32_t> lastListenerID_;
 

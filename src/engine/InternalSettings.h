@@ -37,6 +37,9 @@ public:
     bool getProperty(qevAudioContextProperty property, float& value) const;
     bool setProperty(qevAudioContextProperty property, float value);
 
+    /// By the live flags.
+    bool isTransmissionOn() const { return live.flags & qevAudioContextFlag_Transmission; }
+
     const FrequencyBands bands;
     const size_t directSHOrder;
     const size_t reverbSHOrder;

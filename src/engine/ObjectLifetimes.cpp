@@ -62,9 +62,9 @@ size_t GeometricAudioContext::getGeometryCount() const { return meshes_.size() +
 AudioGeometry* GeometricAudioContext::createGeometry(AudioGeometry::Type type) {
     switch (type) {
         case AudioGeometry::Type::Mesh:
-            return meshes_.create(*this);
+            return meshes_.create(*this, meshPreprocessor_);
         case AudioGeometry::Type::Sphere:
-            return spheres_.create(*this);
+            return spheres_.create(*this, defaultMaterial_);
     }
     return nullptr;
 }
@@ -78,18 +78,25 @@ bool GeometricAudioContext::destroyGeometry(AudioGeometry* geometry) {
 }
 
 void GeometricAudioContext::deleteGeometry(AudioGeometry& geometry) {
-    if (geometry.type == AudioGeometry::Type::Mesh)
-        meshes_.destroy(static_cast<GeometricAudioMesh*>(&geometry));
-    else
+    if (geometry.type == AudioGeometry::Type::Mesh) {
+        auto& mesh = static_cast<GeometricAudioMesh&>(geometry);
+        meshPreprocessor_.setContent(mesh, nullptr); // or it would be freed under the lock
+        meshes_.destroy(&mesh);
+    } else {
         spheres_.destroy(static_cast<GeometricAudioSphere*>(&geometry));
+    }
 }
 
 size_t GeometricAudioContext::getMaterialCount() const { return materials_.size(); }
 
 AudioMaterial* GeometricAudioContext::createMaterial() {
+    return materials_.create(makeDefaultMaterial());
+}
+
+GeometricAudioMaterial GeometricAudioContext::makeDefaultMaterial() {
     AudioMaterial material;
     AudioMaterial::getDefaultMaterial(material);
-    return materials_.create(*this, std::move(material));
+    return {*this, std::move(material), settings_.bands, settings_.isTransmissionOn()};
 }
 
 bool GeometricAudioContext::destroyMaterial(AudioMaterial* material) {

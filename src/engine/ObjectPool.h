@@ -51,11 +51,19 @@ public:
         return objects;
     }
 
-private:
+    /// Visits the living objects in one hold of the lock.
+    template <typename Visitor>
+    void forEach(Visitor&& visit) {
+        std::lock_guard guard(lock_);
+        for (T& object : pool_) visit(object);
+    }
+
+    /// `contains` for a caller who has the lock.
     bool holds(const T* object) const {
         return object && pool_.contains(object->poolIndex, object);
     }
 
+private:
     Mutex& lock_;
     PersistentPool<T, L, uint32_t, AlignedAllocator<16>> pool_;
 };

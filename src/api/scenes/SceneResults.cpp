@@ -1,6 +1,6 @@
 #include <mutex>
 
-#include "api/Accessors.h"
+#include "api/scenes/Accessors.h"
 #include "engine/AudioSceneResultSet.h"
 
 using namespace qeva;

@@ -4,8 +4,8 @@
 #include <cmath>
 #include <iterator>
 
-#include "api/Properties.h"
-#include "engine/AudioGeometry.h"
+#include "api/scenes/Properties.h"
+#include "scene/AudioGeometry.h"
 
 /// What the exported functions do alike for several kinds of objects. They check all that they are
 /// given, and change nothing when they refuse it.

@@ -1,4 +1,4 @@
-#include "api/Accessors.h"
+#include "api/scenes/Accessors.h"
 #include "engine/GeometricAudioContext.h"
 
 using namespace qeva;

@@ -1,5 +1,5 @@
-#include "api/Accessors.h"
-#include "api/Transducers.h"
+#include "api/scenes/Accessors.h"
+#include "api/scenes/Transducers.h"
 #include "engine/AudioContext.h"
 
 using namespace qeva;

@@ -1,4 +1,4 @@
-#include "engine/AudioGeometry.h"
+#include "engine/GeometricAudioGeometry.h"
 
 #include "engine/GeometricAudioContext.h"
 

@@ -1,29 +1,16 @@
 #pragma once
 
 #include "math/SIMDScalar.h"
+#include "platform/Shared.h"
 #include "platform/ThreadPool.h"
-#include "qevAudio.h"
+#include "scene/AudioGeometry.h"
 
 namespace qeva {
 
 class GeometricAudioContext;
-
-/// Something that sound meets, as the application sets it. It stands in no place of its own:
-/// objects, sources and listeners carry it.
-struct AudioGeometry {
-    enum class Type : uint32_t { Mesh, Sphere };
-
-    static constexpr uint32_t enabledFlag = 0x1;
-    /// Its surfaces are sheets: they have no inside that sound travels through.
-    static constexpr uint32_t thinFlag = 0x2;
-
-    AudioGeometry(AudioContext& context, Type type) : context(&context), type(type) {}
-
-    AudioContext* context;
-    Type type;
-    uint32_t flags = enabledFlag | thinFlag;
-    void* userData = nullptr;
-};
+class MeshPreprocessor;
+struct GeometricAudioMaterial;
+struct SurfaceMesh;
 
 /// Destroys a geometry on the thread of the updates, when those that may still use it have
 /// finished.
@@ -49,17 +36,22 @@ struct GeometricAudioGeometry : AudioGeometry {
 };
 
 struct GeometricAudioMesh : GeometricAudioGeometry {
-    explicit GeometricAudioMesh(GeometricAudioContext& context)
-        : GeometricAudioGeometry(context, Type::Mesh) {}
+    GeometricAudioMesh(GeometricAudioContext& context, MeshPreprocessor& preprocessor)
+        : GeometricAudioGeometry(context, Type::Mesh), preprocessor(preprocessor) {}
+
+    MeshPreprocessor& preprocessor;
+    /// Null until an upload or a read has succeeded. Guarded by the pool lock: the preprocessor
+    /// replaces it and hands out references to it.
+    Shared<SurfaceMesh> surfaceMesh;
 };
 
 struct GeometricAudioSphere : GeometricAudioGeometry {
-    explicit GeometricAudioSphere(GeometricAudioContext& context)
-        : GeometricAudioGeometry(context, Type::Sphere) {}
+    GeometricAudioSphere(GeometricAudioContext& context, GeometricAudioMaterial& material)
+        : GeometricAudioGeometry(context, Type::Sphere), material(&material) {}
 
     math::Vector4 centre;
     float radius = 0.5f;
-    AudioMaterial* material = nullptr;
+    GeometricAudioMaterial* material; ///< never null
 };
 
 } // namespace qeva

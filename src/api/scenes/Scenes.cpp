@@ -1,4 +1,4 @@
-#include "api/Accessors.h"
+#include "api/scenes/Accessors.h"
 #include "engine/AudioContext.h"
 #include "engine/AudioScene.h"
 #include "engine/RayRecord.h"
