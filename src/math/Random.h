@@ -47,4 +47,6 @@ private:
     static uint64_t scramble(uint64_t x) { return x * 1664525 + 1013904223; }
 };
 
+using RandomFloats = Random<float, Xoroshiro128Plus>;
+
 } // namespace qeva::math

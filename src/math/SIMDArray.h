@@ -68,6 +68,14 @@ public:
         return combine([](Group x) { return reciprocalSqrt(x); }, a);
     }
 
+    /// Of all elements and spare lanes: first the groups, then neighbouring lanes.
+    friend float sum(const SIMDArray& a) {
+        Group total = a.groups[0];
+        for (size_t g = 1; g < groupCount; ++g) total += a.groups[g];
+        total += _mm_shuffle_ps(total.lanes, total.lanes, _MM_SHUFFLE(2, 3, 0, 1));
+        return (total + _mm_movehl_ps(total.lanes, total.lanes)).x();
+    }
+
     /// Applies an operation on groups to each group of its arguments.
     template <typename Operation, typename... Arrays>
     static SIMDArray combine(Operation operation, const Arrays&... arrays) {
