@@ -1,6 +1,6 @@
 #include "engine/GeometricAudioContext.h"
 
-#include "engine/Tuning.h"
+#include "scene/Tuning.h"
 
 namespace qeva {
 

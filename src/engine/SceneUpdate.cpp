@@ -1,6 +1,6 @@
 #include "engine/AudioSceneResultSet.h"
 #include "engine/GeometricAudioContext.h"
-#include "engine/Tuning.h"
+#include "scene/Tuning.h"
 
 // An update has two halves. The first runs on the caller's thread and reads the application's
 // objects. The second works on what the first has left in the scene's `Scene`, and may run in the

@@ -1,0 +1,29 @@
+#include "scene/pairs/EarlyIR.h"
+
+namespace qeva {
+
+EarlyIR::Entry& EarlyIR::addSilentEntry(uint32_t pathKey) {
+    if (freeSamples_.isEmpty()) {
+        const uint32_t groups = sampleFloats / 4;
+        freeSamples_.addNew(samples_.size() / groups);
+        for (uint32_t g = 0; g < groups; ++g) samples_.addNew();
+    }
+    Entry& entry = *entries.add(pathKey, pathKey, {freeSamples_.removeLast(), pathKey, 0, 0.0f});
+    std::fill_n(sample(entry), sampleFloats, 0.0f);
+    return entry;
+}
+
+void EarlyIR::remove(const Entries::IteratorOf<Entries>& entry) {
+    freeSamples_.addNew(entry.value().sampleIndex);
+    entries.remove(entry);
+}
+
+void EarlyIR::reset() {
+    entries.clear();
+    samples_.clear();
+    freeSamples_.clear();
+    sortEntries.clear();
+    selectedCount = 0;
+}
+
+} // namespace qeva

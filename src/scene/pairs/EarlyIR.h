@@ -1,0 +1,74 @@
+#pragma once
+
+#include "platform/HashMap.h"
+#include "scene/pairs/FatIRSample.h"
+
+namespace qeva {
+
+/// A pair's early reflections. All the paths that take the same surfaces have one key and add up in
+/// one entry, from update to update, so that a reflection can be played as a single echo.
+struct EarlyIR {
+    struct Entry {
+        uint32_t sampleIndex;
+        uint32_t pathKey;
+        /// The pair's `updateCount` when a path last arrived.
+        uint32_t lastUpdate;
+        /// Of energy in all bands × seconds after the base delay: divided by the energy it gives
+        /// the mean delay.
+        float delaySum;
+    };
+    using Entries = HashMap<uint32_t, Entry, uint32_t, uint32_t>;
+
+    struct SortEntry {
+        const Entry* entry; ///< valid until entries come or go
+        float key;
+    };
+
+    explicit EarlyIR(const FatIRFormat& format)
+        : sampleFloats(fatIRSampleFloats(format.bandCount, format.shOrder, true)) {}
+
+    /// The key isn't 0, and the energy has its smoothing weight already.
+    template <size_t B, size_t L>
+    void add(uint32_t pathKey, float delaySeconds, math::SIMDArray<float, B> energy,
+             const DirectionHarmonics<L>& direction, uint32_t updateCount) {
+        Entry* entry = entries.find(pathKey, pathKey);
+        if (!entry) entry = &addSilentEntry(pathKey);
+        entry->lastUpdate = updateCount;
+        entry->delaySum += sum(energy) * delaySeconds;
+        FatIRSample<B, L, true>::at(sample(*entry), 0).add(energy, direction);
+    }
+
+    /// The floats of an entry's sample, which has harmonics for each band.
+    float* sample(const Entry& entry) {
+        return reinterpret_cast<float*>(samples_.data()) + size_t(entry.sampleIndex) * sampleFloats;
+    }
+    const float* sample(const Entry& entry) const {
+        return const_cast<EarlyIR*>(this)->sample(entry);
+    }
+
+    /// In a walk over `entries`, which then goes on as ever.
+    void remove(const Entries::IteratorOf<Entries>& entry);
+
+    /// Empties the record. It keeps its memory and its allowance.
+    void reset();
+
+    /// By path key, which is its own hash.
+    Entries entries;
+
+    /// The entries in the order in which they are rendered.
+    ArrayList<SortEntry, uint32_t> sortEntries;
+    /// So many of the first are played as paths.
+    uint32_t selectedCount = 0;
+    /// The pair's allowance: its share of the reflections that a scene plays as paths.
+    uint32_t maxSelectedCount = 2;
+
+    const uint32_t sampleFloats;
+
+private:
+    Entry& addSilentEntry(uint32_t pathKey);
+
+    ArrayList<math::Vector4, uint32_t, AlignedAllocator<16>> samples_;
+    ArrayList<uint32_t, uint32_t> freeSamples_;
+};
+
+} // namespace qeva

@@ -1,0 +1,96 @@
+#pragma once
+
+#include "geometry/Range.h"
+#include "platform/OpaqueBuffer.h"
+#include "scene/pairs/BinnedIR.h"
+#include "scene/pairs/DirectIR.h"
+#include "scene/pairs/EarlyIR.h"
+#include "scene/pairs/PartitionedFatIR.h"
+
+namespace qeva {
+
+struct SceneSourceData;
+
+/// A member of a pair.
+struct PairSource {
+    uint32_t sourceId;
+    /// Its scene entry, as the latest update has found it by the id; null when it is gone.
+    SceneSourceData* data;
+    /// The place in that entry's `pairs` that names this pair.
+    uint32_t sourcePairIndex;
+};
+
+/// One listener, and the sources that stand close together in one room. All that is traced and
+/// rendered belongs to a pair, so a crowd costs as much as one voice. A pair never moves, and dies
+/// only in a full update.
+///
+/// Nothing in it is locked: each field has one owner, as its group below says. The background half
+/// takes a pair's members, their power and its listener from its own `PropagationScene`.
+struct PropagationPair {
+    enum class Mode : uint32_t {
+        partitioned = 1, ///< heard by convolution; it keeps partitions besides the other records
+        binned = 2,      ///< heard through paths and a reverberation network
+    };
+
+    /// The pool must outlive the pair.
+    PropagationPair(AlignedPoolAllocator& irPool, const FatIRFormat& format)
+        : format(format),
+          partitionedIR(irPool, format),
+          binnedIR(irPool, format),
+          earlyIR(format) {}
+
+    /// The time from which partitions, histogram and early reflections count, in seconds.
+    float baseDelay() const { return asyncDirectIR.minDelay; }
+
+    /// Stored energy follows (1 − weight) × old + weight × new from one update to the next.
+    void setSmoothingWeight(float weight);
+
+    /// Empties the three records of reflected sound.
+    void resetIndirectIR();
+
+    // Fixed when the pair is made.
+
+    const FatIRFormat format;
+    uint32_t poolIndex = 0;
+    uint32_t listenerId = 0;
+    /// Its source has an output of its own: it stays alone, and is always partitioned.
+    bool isForcedPartitioned = false;
+
+    // The caller's thread owns these, and changes them in light refreshes too.
+
+    ArrayList<PairSource, uint32_t> sources;
+    /// Around all members.
+    math::Range<math::Vector4> bounds;
+    /// The mean of the members' room boxes.
+    math::Range<math::Vector4> roomBox;
+    DirectIR directIR;
+    /// It died in a light refresh and waits for the next full update.
+    bool isPendingRemoval = false;
+    /// Until its cluster source has been built once.
+    bool isFirstUpdate = true;
+
+    // These change only between two background halves; both threads may read them.
+
+    Mode mode = Mode::binned;
+    /// Seconds; paths are followed no longer.
+    float irLength = 0.0f;
+    /// The full updates that it has been through, the running one included.
+    uint32_t updateCount = 0;
+    /// `directIR` as the last full update left it.
+    DirectIR asyncDirectIR;
+
+    // The background half owns these while it runs. Only `earlyIR.maxSelectedCount`, the
+    // allowance, belongs to the group above.
+
+    PartitionedFatIR partitionedIR;
+    BinnedIR binnedIR;
+    EarlyIR earlyIR;
+    /// Seconds; as long as the sound is audible. `irLength` follows it.
+    float targetIRLength = 0.0f;
+};
+
+/// Adds each `PropagationPathContribution` of a buffer to the pair at its `pairIndex`, unless its
+/// delay isn't finite. The pairs have one format, whose band count is that of the contributions.
+void outputPathContributions(const OpaqueBuffer<>& contributions, PropagationPair* const* pairs);
+
+} // namespace qeva
