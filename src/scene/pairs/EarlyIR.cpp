@@ -13,6 +13,14 @@ EarlyIR::Entry& EarlyIR::addSilentEntry(uint32_t pathKey) {
     return entry;
 }
 
+EarlyIR::Total EarlyIR::total(const Entry& entry) const {
+    math::SIMDArray<float, 4> lanes;
+    for (uint32_t b = 0; b < bandCount; b += 4)
+        lanes.groups[0] += math::Vector4::load(sample(entry) + b);
+    const float energy = sum(lanes);
+    return {energy, energy >= silence ? entry.delaySum / energy : 0.0f};
+}
+
 void EarlyIR::remove(const Entries::IteratorOf<Entries>& entry) {
     freeSamples_.addNew(entry.value().sampleIndex);
     entries.remove(entry);

@@ -24,8 +24,17 @@ struct EarlyIR {
         float key;
     };
 
+    /// A reflection over all its bands and paths.
+    struct Total {
+        float energy;
+        float meanDelay; ///< seconds after the base delay; 0 below `silence`
+    };
+    /// Less energy than this isn't divided by.
+    static constexpr float silence = 1e-15f;
+
     explicit EarlyIR(const FatIRFormat& format)
-        : sampleFloats(fatIRSampleFloats(format.bandCount, format.shOrder, true)) {}
+        : bandCount(format.bandCount),
+          sampleFloats(fatIRSampleFloats(format.bandCount, format.shOrder, true)) {}
 
     /// The key isn't 0, and the energy has its smoothing weight already.
     template <size_t B, size_t L>
@@ -46,6 +55,8 @@ struct EarlyIR {
         return const_cast<EarlyIR*>(this)->sample(entry);
     }
 
+    Total total(const Entry& entry) const;
+
     /// In a walk over `entries`, which then goes on as ever.
     void remove(const Entries::IteratorOf<Entries>& entry);
 
@@ -62,6 +73,7 @@ struct EarlyIR {
     /// The pair's allowance: its share of the reflections that a scene plays as paths.
     uint32_t maxSelectedCount = 2;
 
+    const uint32_t bandCount;
     const uint32_t sampleFloats;
 
 private:

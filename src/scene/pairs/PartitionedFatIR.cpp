@@ -17,12 +17,17 @@ void PartitionedFatIR::extendTo(uint32_t partitionCount) {
 }
 
 float* PartitionedFatIR::provideBins(uint32_t partitionIndex) {
+    const bool isNew = partitionIndex >= partitions.size() || !partitions[partitionIndex].bins;
+    float* bins = binsToOverwrite(partitionIndex);
+    if (isNew) std::fill_n(bins, partitionFloats(), 0.0f);
+    return bins;
+}
+
+float* PartitionedFatIR::binsToOverwrite(uint32_t partitionIndex) {
     extendTo(partitionIndex + 1);
     FatIRPartition& partition = partitions[partitionIndex];
-    if (!partition.bins) {
+    if (!partition.bins)
         partition = {static_cast<float*>(allocator_.allocate(sizeof(float) * partitionFloats()))};
-        std::fill_n(partition.bins, partitionFloats(), 0.0f);
-    }
     return partition.bins;
 }
 

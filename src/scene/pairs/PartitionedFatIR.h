@@ -48,6 +48,8 @@ struct PartitionedFatIR {
     void extendTo(uint32_t partitionCount);
     /// The bins of a partition, which need not exist yet. New ones are silent.
     float* provideBins(uint32_t partitionIndex);
+    /// The same for a caller who writes every bin: new ones hold anything.
+    float* binsToOverwrite(uint32_t partitionIndex);
     /// Drops all later partitions. `length` is left to the caller.
     void shortenTo(uint32_t partitionCount);
 

@@ -10,6 +10,7 @@
 namespace qeva {
 
 struct SceneSourceData;
+struct TransducerPairResult;
 
 /// A member of a pair.
 struct PairSource {
@@ -87,6 +88,8 @@ struct PropagationPair {
     EarlyIR earlyIR;
     /// Seconds; as long as the sound is audible. `irLength` follows it.
     float targetIRLength = 0.0f;
+    /// Its members' entries in the result that this update writes, if that lists pairs.
+    ArrayList<TransducerPairResult*, uint32_t> results;
 };
 
 /// Adds each `PropagationPathContribution` of a buffer to the pair at its `pairIndex`, unless its
