@@ -25,6 +25,28 @@ void DirectIR::prepare(uint32_t bands, uint32_t order, uint32_t bins, float binW
     bins_.resize(bins * sampleFloats);
 }
 
+void DirectIR::total(size_t bands, size_t order, float* energies, float* harmonics) const {
+    using math::Vector4;
+    const auto channelsUpTo = [](size_t order) { return (order + 1) * (order + 1); };
+    std::fill_n(harmonics, channelsUpTo(order) * bands, 0.0f);
+    const size_t channels = channelsUpTo(std::min<size_t>(order, shOrder));
+
+    for (size_t band = 0; band < bands; band += 4) {
+        Vector4 energy;
+        forEachReachedBin([&](uint32_t i) { energy += Vector4::load(bin(i) + band); });
+        energy.storeUnaligned(energies + band);
+
+        forEachReachedBin([&](uint32_t i) {
+            // A quotient, because the reciprocal of what comes through thick walls may be infinite.
+            const Vector4 share = (Vector4::load(bin(i) + band) / energy) & (energy > 0.0f);
+            const float* ofBin = bin(i) + bands;
+            for (size_t at = band; at < channels * bands; at += bands)
+                (Vector4::loadUnaligned(harmonics + at) + share * Vector4::load(ofBin + at))
+                    .storeUnaligned(harmonics + at);
+        });
+    }
+}
+
 void DirectIR::reset() {
     DirectPathSummary::operator=({});
     binCount = reachedBins = 0;

@@ -55,6 +55,32 @@ struct DirectIR : DirectPathSummary {
         FatIRSample<B, L, true>::at(reachBin(index), 0).add(energy, direction);
     }
 
+    /// Turns the sums of harmonics into means, when all rays have been added. A band that is all
+    /// but silent in a bin has no direction there.
+    template <size_t B, size_t L>
+    void normalize() {
+        forEachReachedBin([&](uint32_t i) {
+            auto& sample = FatIRSample<B, L, true>::at(bin(i), 0);
+            const auto scale = math::SIMDArray<float, B>::combine(
+                [](math::Vector4 energy) { return (1.0f / energy) & (energy >= 1e-15f); },
+                sample.energy);
+#pragma GCC unroll 4
+            for (auto& harmonic : sample.harmonics.elements) harmonic *= scale;
+        });
+    }
+
+    /// All the direct sound of a finished record: the band energies summed over the bins, and the
+    /// energy-weighted mean of their harmonics, which is 0 in a band without energy. B is the
+    /// record's band count; channels beyond its order are 0.
+    template <size_t B, size_t L>
+    FatIRSample<B, L, true> total() const {
+        FatIRSample<B, L, true> sample;
+        total(B, L, &sample.energy[0], &sample.harmonics[0][0]);
+        return sample;
+    }
+    /// The same into `bands` energies and (order + 1)² rows of `bands` harmonics.
+    void total(size_t bands, size_t order, float* energies, float* harmonics) const;
+
     /// The floats of a bin's sample, which has harmonics for each band. From now on it counts as
     /// reached; if it didn't before, it is silent.
     float* reachBin(uint32_t index) {
