@@ -8,8 +8,37 @@
 #include "dsp/ChannelLayout.h"
 #include "math/SHTDesign.h"
 #include "math/SphericalHarmonics.h"
+#include "math/SphericalHarmonicsRotation.h"
 
 namespace qeva {
+
+namespace {
+
+template <size_t Order>
+void rotateRows(const math::MatrixN<float, 3, 3>& matrix, const ChannelLayoutSH& input,
+                ChannelLayoutSH& output) {
+    if constexpr (Order == 0) {
+        for (size_t c = 0; c < input.channelCount(); ++c)
+            *output.coefficients.row(c) = *input.coefficients.row(c);
+    } else {
+        math::SHRotationOrder<float, Order> rotation;
+        rotation.get(matrix, rotation.blocks);
+        for (size_t c = 0; c < input.channelCount(); ++c)
+            rotation.apply(input.coefficients.row(c), output.coefficients.row(c));
+    }
+}
+
+constexpr decltype(&rotateRows<0>) rotateFunctions[] = {
+    rotateRows<0>, rotateRows<1>, rotateRows<2>, rotateRows<3>, rotateRows<4>, rotateRows<5>};
+
+} // namespace
+
+void ChannelLayoutSH::rotate(const math::AffineTransform::Basis& axes, size_t maxOrder,
+                             ChannelLayoutSH& output) const {
+    output.resize(channelCount(), std::min({order, maxOrder, std::size(rotateFunctions) - 1}));
+    std::fill_n(output.coefficients.data(), output.coefficients.size(), 0.0f);
+    rotateFunctions[output.order](math::shRotationMatrix(axes), *this, output);
+}
 
 bool ChannelLayout::convertToSH(size_t maxOrder, ChannelLayoutSH& result) const {
     const size_t count = channels_.size();

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "math/AffineTransform.h"
 #include "platform/PODArray.h"
 
 namespace qeva {
@@ -12,6 +13,12 @@ struct ChannelLayoutSH {
         order = newOrder;
         coefficients.resize(channelCount, (fieldChannelCount() + 3) / 4 * 4);
     }
+
+    /// Turns the layout with a listener's head: a loudspeaker at (x, y, z) comes to stand at that
+    /// much of each of the three axes, which are orthonormal. The output is another object; it has
+    /// this order or `maxOrder`, whichever is lower, and at most 5.
+    void rotate(const math::AffineTransform::Basis& axes, size_t maxOrder,
+                ChannelLayoutSH& output) const;
 
     size_t channelCount() const { return coefficients.extent(0); }
     size_t fieldChannelCount() const { return (order + 1) * (order + 1); }

@@ -4,6 +4,8 @@
 #include <cfloat>
 #include <cmath>
 
+#include "scene/Tuning.h"
+
 namespace qeva {
 
 namespace {
@@ -27,10 +29,11 @@ constexpr Number numbers[] = {
 struct Count {
     qevAudioContextProperty property;
     Atomic<uint64_t> UpdateSettings::*value;
+    uint64_t highest = UINT64_MAX;
 };
 
 constexpr Count counts[] = {
-    {qevAudioContextProperty_ThreadCount, &UpdateSettings::threadCount},
+    {qevAudioContextProperty_ThreadCount, &UpdateSettings::threadCount, tuning::maxWorkerCount},
     {qevAudioContextProperty_DirectRayCount, &UpdateSettings::directRayCount},
     {qevAudioContextProperty_ListenerRayCount, &UpdateSettings::listenerRayCount},
     {qevAudioContextProperty_ListenerMaxPathSegments, &UpdateSettings::listenerMaxPathSegments},
@@ -96,7 +99,7 @@ bool InternalSettings::setProperty(qevAudioContextProperty property, float value
         return true;
     }
     if (const Count* count = find(counts, property)) {
-        live.*count->value = atLeastOne(value);
+        live.*count->value = std::min(atLeastOne(value), count->highest);
         return true;
     }
     return false;

@@ -1,5 +1,5 @@
 #include "engine/GeometricAudioContext.h"
-#include "engine/RayRecord.h"
+#include "scene/RayRecord.h"
 
 namespace qeva {
 

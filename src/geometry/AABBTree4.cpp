@@ -6,15 +6,17 @@ namespace qeva::math {
 
 using GeometryTree = AABBTree4<GeometryArray>;
 
-bool GeometryTree::rebuild() {
+template <typename GetBox>
+bool GeometryTree::build(GetBox getWorldBox) {
     if (!source) return false;
-    BoxTree<Leaf>::Boxes boxes;
-    boxes.resize(source->geometries.size());
-    for (uint32_t i = 0; i < boxes.size(); ++i) boxes[i] = {source->getWorldAABB(i), i};
-    tree_.build(boxes, [](Leaf& leaf, size_t place, uint32_t geometry) {
+    boxes_.resize(source->geometries.size());
+    for (uint32_t i = 0; i < boxes_.size(); ++i) boxes_[i] = {getWorldBox(i), i};
+    const auto fill = [](Leaf& leaf, size_t place, uint32_t geometry) {
         leaf.geometries[place] = geometry;
         leaf.count = uint32_t(place + 1);
-    });
+    };
+    tree_.reserve(boxes_.size());
+    tree_.build(boxes_, fill, &scratch_);
 
     intersectRay = intersectRayVsGeometry;
     intersectRayAnyHit = intersectRayVsGeometryAnyHit;
@@ -22,6 +24,14 @@ bool GeometryTree::rebuild() {
     queryRange = queryRangeVsGeometry;
     getAABB = getTreeAABB;
     return true;
+}
+
+bool GeometryTree::rebuild() {
+    return build([this](uint32_t i) { return source->getWorldAABB(i); });
+}
+
+bool GeometryTree::rebuild(const Range<Vector4>* worldBoxes) {
+    return build([=](uint32_t i) { return worldBoxes[i]; });
 }
 
 void GeometryTree::intersectRayVsGeometry(const Geometry* geometry, GeometryRay* ray) {

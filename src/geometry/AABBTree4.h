@@ -26,7 +26,10 @@ public:
 template <>
 class AABBTree4<GeometryArray> : public Geometry {
 public:
+    /// Allocates only for more geometries than it ever had. False without a source.
     bool rebuild();
+    /// The same for a caller who has the world box of each geometry at hand.
+    bool rebuild(const Range<Vector4>* worldBoxes);
 
     static void intersectRayVsGeometry(const Geometry* tree, GeometryRay* ray);
     static void intersectRayVsGeometryAnyHit(const Geometry* tree, GeometryRay* ray);
@@ -44,7 +47,12 @@ private:
         uint32_t geometries[BoxNodes::leafSize];
     };
 
+    template <typename GetBox>
+    bool build(GetBox getWorldBox);
+
     BoxTree<Leaf> tree_;
+    BoxNodes::Boxes boxes_;
+    BoxNodes::Nodes scratch_;
 };
 
 } // namespace qeva::math

@@ -158,7 +158,7 @@ private:
     Node* nodes_;
 };
 
-uint32_t BoxNodes::buildNodes(Boxes& boxes) {
+uint32_t BoxNodes::buildNodes(Boxes& boxes, Nodes& scratch) {
     // Nothing can meet a box that isn't finite, and it would upset the order of the others.
     const auto isFinite = [](const GeometryAABB& b) {
         const Vector4 holds =
@@ -168,16 +168,13 @@ uint32_t BoxNodes::buildNodes(Boxes& boxes) {
     GeometryAABB* const begin = boxes.data();
     const uint32_t count = uint32_t(std::partition(begin, begin + boxes.size(), isFinite) - begin);
 
-    // Each node but the root takes more than four boxes, and leaves at least two of its parent's to
-    // others.
-    PODArray<Node, 1, uint32_t, AlignedAllocator<128>> nodes;
-    nodes.resize(std::max(count / 2, 1u));
-    Builder builder(begin, nodes.data());
+    scratch.resize(maxNodeCount(count));
+    Builder builder(begin, scratch.data());
     builder.buildTreeRecursive(0, count, maxLevels);
 
     nodes_.resize(builder.nodeCount);
     for (uint32_t i = 0; i < builder.nodeCount; ++i) {
-        nodes_[i] = nodes[i];
+        nodes_[i] = scratch[i];
         for (Child& child : nodes_[i].children)
             if (!child.isLeaf()) child.word = reinterpret_cast<uint64_t>(&nodes_[child.word >> 1]);
     }

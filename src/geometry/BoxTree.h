@@ -39,6 +39,10 @@ public:
         Child children[4];
     };
 
+    /// Nodes are built in a larger block than they need in the end. A tree that is rebuilt often
+    /// keeps that block.
+    using Nodes = PODArray<Node, 1, uint32_t, AlignedAllocator<128>>;
+
     static constexpr uint32_t leafSize = 4;
     /// Nodes on the longest way down. As each leaves at most three children waiting, a stack of
     /// that size is enough for whoever walks the tree.
@@ -56,9 +60,13 @@ public:
     Range<Vector4> getAABB() const;
 
 protected:
+    /// Each node but the root takes more than four boxes, and leaves at least two of its parent's
+    /// to others.
+    static uint32_t maxNodeCount(uint32_t boxCount) { return std::max(boxCount / 2, 1u); }
+
     /// Groups the boxes and brings them into the order of the leaves. Each leaf is left as a run of
     /// boxes for the owner to replace. Returns how many hold any.
-    uint32_t buildNodes(Boxes& boxes);
+    uint32_t buildNodes(Boxes& boxes, Nodes& scratch);
 
     struct Run {
         explicit Run(Child leaf) : first(leaf.word >> 32), count(uint32_t(leaf.word) >> 1) {}
@@ -68,7 +76,7 @@ protected:
         uint32_t first, count;
     };
 
-    PODArray<Node, 1, uint32_t, AlignedAllocator<128>> nodes_;
+    Nodes nodes_;
 
 private:
     class Builder;
@@ -83,8 +91,11 @@ class BoxTree : public BoxNodes {
 public:
     /// Calls fill(leaf, place in the leaf, primitive) for each box. Reorders the boxes.
     template <typename Fill>
-    void build(Boxes& boxes, Fill fill) {
-        leaves_.resize(buildNodes(boxes) + 1);
+    void build(Boxes& boxes, Fill fill, Nodes* keptScratch = nullptr) {
+        {
+            Nodes scratch;
+            leaves_.resize(buildNodes(boxes, keptScratch ? *keptScratch : scratch) + 1);
+        }
         Leaf* next = leaves_.data();
         Leaf* const nothing = new (next++) Leaf;
         for (uint32_t n = 0; n < nodes_.size(); ++n) {
@@ -97,6 +108,13 @@ public:
                 child.word = reinterpret_cast<uint64_t>(leaf) | 1;
             }
         }
+    }
+
+    /// After this, no build over so many boxes allocates for the tree. Build it before the next
+    /// question.
+    void reserve(uint32_t boxCount) {
+        nodes_.resize(maxNodeCount(boxCount));
+        leaves_.resize(boxCount + 1);
     }
 
 private:

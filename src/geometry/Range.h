@@ -2,7 +2,7 @@
 
 #include <cfloat>
 
-#include "math/SIMDScalar.h"
+#include "math/AffineTransform.h"
 
 namespace qeva::math {
 
@@ -20,6 +20,16 @@ inline Range<Vector4> emptyBox() { return {FLT_MAX, -FLT_MAX}; }
 inline void grow(Range<Vector4>& box, const Range<Vector4>& other) {
     box.min = min(other.min, box.min);
     box.max = max(other.max, box.max);
+}
+
+/// The box around a box that has been moved, turned and scaled.
+inline Range<Vector4> transformBox(const AffineTransform& transform, const Range<Vector4>& box) {
+    const AffineTransform::Basis& axes = transform.basis;
+    const Vector4 centre = (box.min + box.max) * 0.5f;
+    const Vector4 half = box.max - centre;
+    const Vector4 reach = abs(axes.x * half.x()) + abs(axes.y * half.y()) + abs(axes.z * half.z());
+    const Vector4 newCentre = transform.transform(centre);
+    return {newCentre - reach, newCentre + reach};
 }
 
 /// Boxes that only touch don't overlap.

@@ -110,10 +110,7 @@ void SHHRTF::copyMultiband(const HRTF& harmonics, size_t order, const void* band
 
 void SHHRTF::rotate(const math::AffineTransform::Basis& axes, SHHRTF& output) const {
     output.setFormat(order_, channelCount_, length_, bandCount_);
-    const math::Vector4 x = axes.x, y = axes.y, z = axes.z;
-    const math::MatrixN<float, 3, 3> matrix =
-        math::shRotationMatrix({{x.x(), x.y(), x.z(), y.x(), y.y(), y.z(), z.x(), z.y(), z.z()}});
-    rotateFunctions[order_](matrix, coefficients_.data(), output.coefficients_.data(), planeSize());
+    rotateFunctions[order_](math::shRotationMatrix(axes), coefficients_.data(), output.coefficients_.data(), planeSize());
 }
 
 void SHHRTF::setFormat(size_t order, size_t channelCount, size_t length, size_t bandCount) {

@@ -102,6 +102,9 @@ inline float dot3(Vector4 a, Vector4 b) {
     return _mm_cvtss_f32(_mm_add_ss(_mm_add_ss(p, y), _mm_movehl_ps(p, p)));
 }
 
+/// In all four lanes.
+inline bool isFinite(Vector4 v) { return maskBits(abs(v) < INFINITY) == 15; }
+
 /// The direction with a length of 1, or 0 for 0.
 inline Vector4 normalize(Vector4 direction) {
     const Vector4 squared = dot3(direction, direction);

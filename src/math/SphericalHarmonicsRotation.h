@@ -2,6 +2,7 @@
 
 #include <type_traits>
 
+#include "math/AffineTransform.h"
 #include "math/MatrixN.h"
 #include "math/SIMDArray.h"
 #include "platform/PODArray.h"
@@ -18,6 +19,11 @@ namespace qeva::math {
 /// The axes themselves won't do. The rotations are those of harmonics without the Condon–Shortley
 /// phase, which ours carry: a listener who rolls or looks up would hear sound from a wrong side.
 MatrixN<float, 3, 3> shRotationMatrix(const MatrixN<float, 3, 3>& axes);
+inline MatrixN<float, 3, 3> shRotationMatrix(const AffineTransform::Basis& axes) {
+    const Vector4 x = axes.x, y = axes.y, z = axes.z;
+    return shRotationMatrix(
+        MatrixN<float, 3, 3>{{x.x(), x.y(), x.z(), y.x(), y.y(), y.z(), z.x(), z.y(), z.z()}});
+}
 
 /// Where the block of an order begins in the blocks of a rotation.
 constexpr size_t shRotationOffset(size_t order) {

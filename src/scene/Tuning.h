@@ -3,11 +3,17 @@
 #include <cstddef>
 
 /// The engine's fixed choices, gathered by what they shape. What an application may change is in
-/// `InternalSettings`.
+/// `UpdateSettings`.
 namespace qeva::tuning {
 
 // Threads
 constexpr size_t updateThreadCount = 1;
+constexpr size_t maxWorkerCount = 64;
+
+// Generators under qevAudioContextFlag_FixedRandomSeed
+constexpr size_t sceneSeed = 43;
+constexpr size_t noiseSeed = 45;
+constexpr size_t firstWorkerSeed = 100;
 
 // Traced energy, in samples at the context's rate
 constexpr size_t partitionLength = 512;

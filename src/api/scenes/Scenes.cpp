@@ -1,7 +1,7 @@
 #include "api/scenes/Accessors.h"
 #include "engine/AudioContext.h"
 #include "engine/AudioScene.h"
-#include "engine/RayRecord.h"
+#include "scene/RayRecord.h"
 
 using namespace qeva;
 using namespace qeva::api;
