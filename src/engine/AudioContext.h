@@ -21,7 +21,8 @@ public:
 
     virtual ~AudioContext() = default;
 
-    /// Without a scene these concern all scenes. `dt` is the time since the last call in seconds.
+    /// Without a scene these concern all scenes. `dt` is the time since the last call in seconds:
+    /// a negative one counts as 0, and one that isn't finite is refused.
     virtual bool update(float dt, AudioScene* scene) = 0;
     virtual bool updateAsync(float dt, AudioScene* scene) = 0;
     /// A scene of another context is passed on to that one. Without a scene it also waits for

@@ -2,6 +2,8 @@
 
 #include "dsp/AudioSpectrum.h"
 #include "engine/AudioTransducer.h"
+#include "engine/HRTFCache.h"
+#include "scene/InternalHRTF.h"
 
 namespace qeva {
 
@@ -9,13 +11,14 @@ namespace qeva {
 struct AudioListener : AudioTransducer {
     static constexpr qevAudioListenerConfiguration defaults{63, 0, qevAudioChannelLayout_Binaural,
                                                             0, 2};
+    static constexpr float defaultLevel = 40.0f;
 
     AudioListener(AudioContext& context, const qevAudioListenerConfiguration& configuration,
                   AudioSpectrum hearingThreshold);
 
-    HRTF* hrtf = nullptr;   ///< null stands for the built-in head
-    float level = 40.0f;    ///< dB; what is heard gets 10^(level / 20) times as loud
-    float rayFactor = 1.0f; ///< scales the number of its rays
+    HRTF* hrtf = nullptr;       ///< null stands for the built-in head
+    float level = defaultLevel; ///< dB; what is heard gets 10^(level / 20) times as loud
+    float rayFactor = 1.0f;     ///< scales the number of its rays
 
     AudioSpectrum hearingThreshold; ///< dB SPL
 
@@ -35,6 +38,9 @@ struct GeometricAudioListener : AudioListener {
     /// Never given to another listener of the context: whatever remembers listeners goes by this.
     uint32_t id;
     uint32_t poolIndex = 0;
+
+    HRTFCache<InternalHRTF>::Slot hrtfSlot;
+    HRTFCache<InternalDTF>::Slot directivitySlot;
 };
 
 } // namespace qeva

@@ -24,10 +24,11 @@ struct AudioScene {
 
 /// A scene with what the engine keeps of it.
 struct GeometricAudioScene : AudioScene {
-    GeometricAudioScene(GeometricAudioContext& context, AudioMedium medium,
-                        const qevAudioSceneConfiguration* configuration);
+    GeometricAudioScene(AudioContext& context, AudioMedium medium, Shared<Scene> internal)
+        : AudioScene(context, std::move(medium)), internal(std::move(internal)) {}
 
-    Scene internal;
+    /// Held by a reference, so that it is built and freed outside the pool lock.
+    Shared<Scene> internal;
     uint32_t poolIndex = 0;
 };
 

@@ -3,6 +3,8 @@
 #include <cfloat>
 
 #include "engine/AudioTransducer.h"
+#include "engine/HRTFCache.h"
+#include "scene/InternalHRTF.h"
 
 namespace qeva {
 
@@ -32,6 +34,8 @@ struct GeometricAudioSource : AudioSource {
     /// Never given to another source of the context: whatever remembers sources goes by this.
     uint32_t id;
     uint32_t poolIndex = 0;
+
+    HRTFCache<InternalDTF>::Slot directivitySlot;
 };
 
 } // namespace qeva

@@ -6,14 +6,12 @@ namespace qeva {
 
 GeometricAudioContext::GeometricAudioContext(const qevAudioContextConfiguration* configuration)
     : settings_(configuration ? *configuration : InternalSettings::defaults) {
-    for (ThreadPool* pool : {&updatePool_, &workerPool_}) pool->setPriority(ThreadPriority::low);
+    setSampleRate(settings_.sampleRate);
+    updatePool_.setPriority(ThreadPriority::low);
     updatePool_.setThreadCount(tuning::updateThreadCount);
 }
 
-GeometricAudioContext::~GeometricAudioContext() {
-    workerPool_.finishJobs();
-    updatePool_.finishJobs();
-}
+GeometricAudioContext::~GeometricAudioContext() { updatePool_.finishJobs(); }
 
 bool GeometricAudioContext::getSourceDirectIR(const AudioSource*, const AudioListener*,
                                               qevAudioSourceDirectIR*) const {
@@ -29,7 +27,11 @@ bool GeometricAudioContext::setProperty(qevAudioContextProperty property, float 
 }
 
 void GeometricAudioContext::setSampleRate(float rate) {
+    std::lock_guard updates(updateLock_);
+    std::lock_guard rendering(renderLock_);
     settings_.sampleRate = std::max(rate, 0.0f);
+    crossover_.update(settings_.bands, settings_.sampleRate,
+                      settings_.live.has(qevAudioContextFlag_FixedRandomSeed));
 }
 
 bool GeometricAudioContext::getFrequencyBandCenters(float* centers, size_t capacity) const {
@@ -42,10 +44,11 @@ uint64_t GeometricAudioContext::getThreadAffinity() const { return threadAffinit
 
 bool GeometricAudioContext::setThreadAffinity(uint64_t mask) {
     bool accepted = true;
-    for (ThreadPool* pool : {&updatePool_, &workerPool_}) accepted &= pool->setAffinity(mask);
+    for (ThreadPool* pool : {&updatePool_, &workers_.pool()}) accepted &= pool->setAffinity(mask);
     if (!accepted) {
         // Threads that start later would otherwise try the refused one.
-        for (ThreadPool* pool : {&updatePool_, &workerPool_}) pool->setAffinity(threadAffinity_);
+        for (ThreadPool* pool : {&updatePool_, &workers_.pool()})
+            pool->setAffinity(threadAffinity_);
         return false;
     }
     threadAffinity_ = mask;

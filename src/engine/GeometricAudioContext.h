@@ -8,6 +8,8 @@
 #include "engine/InternalSettings.h"
 #include "engine/MeshPreprocessor.h"
 #include "engine/ObjectPool.h"
+#include "engine/SceneConverter.h"
+#include "engine/Workers.h"
 
 namespace qeva {
 
@@ -22,7 +24,7 @@ public:
     /// Waits for running updates.
     ~GeometricAudioContext() override;
 
-    // SceneUpdate.cpp
+    // UpdateScheduling.cpp
     bool update(float dt, AudioScene* scene) override;
     bool updateAsync(float dt, AudioScene* scene) override;
     void finishUpdate(AudioScene* scene) override;
@@ -78,16 +80,19 @@ private:
     friend SceneUpdateJob;
     friend GeometryAsyncDeleter;
 
-    bool updateScenes(AudioScene* scene, bool inBackground);
-    void updateScene(GeometricAudioScene& scene, bool inBackground);
-    void updateSceneSync(const GeometricAudioScene& scene);
-    void updateSceneAsync(Scene& scene);
+    bool updateScenes(AudioScene* scene, float dt, bool inBackground);
     void runAfterUpdates(ThreadPool::Job& job);
+
+    // SceneUpdate.cpp
+    void updateScene(GeometricAudioScene& scene, float dt, bool inBackground);
+    void updateSceneSync(Scene& scene, float dt, bool full);
+    void updateSceneAsync(Scene& scene);
 
     void deleteGeometry(AudioGeometry& geometry);
     GeometricAudioMaterial makeDefaultMaterial();
 
     InternalSettings settings_;
+    Crossover crossover_;
 
     // Whoever needs several of these takes them in this order.
     Mutex updateLock_; ///< held by the second half of an update, and to change what it reads
@@ -105,14 +110,16 @@ private:
     ObjectPool<GeometricAudioMaterial, 3> materials_{poolLock_};
     GeometricAudioMaterial defaultMaterial_ = makeDefaultMaterial(); ///< what spheres are made of
     MeshPreprocessor meshPreprocessor_{settings_, poolLock_, materials_};
+    SceneConverter converter_{settings_, poolLock_, meshPreprocessor_, materials_,
+                              defaultMaterial_};
     Atomic<uint32_t> lastSourceID_;
     Atomic<uint32_t> lastListenerID_;
 
     Atomic<uint64_t> threadAffinity_ = ~uint64_t(0);
 
     // The last members: their threads end before the others go.
+    Workers workers_;
     ThreadPool updatePool_{"QEVA Update"}; ///< second halves of updates, and deletions, in turn
-    ThreadPool workerPool_{"QEVA Worker"}; ///< what an update splits among several threads
 };
 
 } // namespace qeva

@@ -7,14 +7,18 @@ namespace qeva {
 size_t GeometricAudioContext::getSceneCount() const { return scenes_.size(); }
 
 AudioScene* GeometricAudioContext::createScene(const qevAudioSceneConfiguration* configuration) {
+    const SceneConstants constants{
+        settings_.bands, settings_.directSHOrder, settings_.reverbSHOrder, settings_.maxSHOrder,
+        crossover_,      defaultMaterial_};
     return scenes_.create(*this, AudioMedium::getAirMedium(20, 101.325f, 50, 20, 20000, 32),
-                          configuration);
+                          makeShared<Scene>(*this, constants, configuration));
 }
 
 bool GeometricAudioContext::destroyScene(AudioScene* scene) {
     auto* ours = static_cast<GeometricAudioScene*>(scene);
     if (!scenes_.contains(ours)) return false;
     finishUpdate(scene);
+    const Shared<Scene> internal = ours->internal; // or it would be freed under the lock
     return scenes_.destroy(ours);
 }
 
@@ -25,7 +29,10 @@ AudioSource* GeometricAudioContext::createSource(const qevAudioSourceConfigurati
 }
 
 bool GeometricAudioContext::destroySource(AudioSource* source) {
-    return sources_.destroy(static_cast<GeometricAudioSource*>(source));
+    auto* ours = static_cast<GeometricAudioSource*>(source);
+    if (!sources_.contains(ours)) return false;
+    converter_.release(*ours);
+    return sources_.destroy(ours);
 }
 
 bool GeometricAudioContext::resetSource(AudioSource* source) {
@@ -44,7 +51,10 @@ AudioListener* GeometricAudioContext::createListener(
 }
 
 bool GeometricAudioContext::destroyListener(AudioListener* listener) {
-    return listeners_.destroy(static_cast<GeometricAudioListener*>(listener));
+    auto* ours = static_cast<GeometricAudioListener*>(listener);
+    if (!listeners_.contains(ours)) return false;
+    converter_.release(*ours);
+    return listeners_.destroy(ours);
 }
 
 size_t GeometricAudioContext::getObjectCount() const { return objects_.size(); }

@@ -4,21 +4,24 @@
 
 namespace qeva {
 
-Scene::Scene(GeometricAudioContext& context, const qevAudioSceneConfiguration* configuration)
-    : updateJob(context, *this) {
-    if (configuration && configuration->traceRayFirstHit && configuration->traceRayAnyHit &&
-        configuration->getRayMaterial)
-        rays = *configuration;
+Scene::Scene(GeometricAudioContext& context, const SceneConstants& constants,
+             const qevAudioSceneConfiguration* configuration)
+    : syncCopy(constants, settings, configuration),
+      asyncCopy(constants, settings, configuration),
+      updateJob(context, *this) {
+    updateJob.deadline = &updateDeadline;
 }
 
-GeometricAudioScene::GeometricAudioScene(GeometricAudioContext& context, AudioMedium medium,
-                                         const qevAudioSceneConfiguration* configuration)
-    : AudioScene(context, std::move(medium)), internal(context, configuration) {}
+float Scene::takeSnapshot(const UpdateSettings& live, AudioSceneResultSet* wantedResults) {
+    settings = live;
+    results = wantedResults;
+    if (!std::exchange(hasSnapshot, true) && settings.has(qevAudioContextFlag_FixedRandomSeed))
+        callerData.seed(tuning::sceneSeed);
+    return std::exchange(elapsed, 0.0f);
+}
 
 SceneUpdateJob::SceneUpdateJob(GeometricAudioContext& context, Scene& scene)
-    : context_(context), scene_(scene) {
-    deadline = &scene.updateDeadline;
-}
+    : context_(context), scene_(scene) {}
 
 void SceneUpdateJob::execute() { context_.updateSceneAsync(scene_); }
 

@@ -1,8 +1,9 @@
 #pragma once
 
-#include "engine/InternalSettings.h"
 #include "platform/ThreadPool.h"
-#include "platform/Time.h"
+#include "scene/PropagationScene.h"
+#include "scene/SceneEntries.h"
+#include "scene/WorkerThreadData.h"
 
 namespace qeva {
 
@@ -23,17 +24,37 @@ private:
 /// What the engine keeps of a scene from one update to the next. Tracing, impulse responses and
 /// rendering work on this and never on the application's objects.
 struct Scene {
-    Scene(GeometricAudioContext& context, const qevAudioSceneConfiguration* configuration);
+    Scene(GeometricAudioContext& context, const SceneConstants& constants,
+          const qevAudioSceneConfiguration* configuration);
 
-    /// Of the last update that was started.
+    /// Begins a full update, while no background half runs: takes what both halves will go by, and
+    /// returns the seconds since the last one.
+    float takeSnapshot(const UpdateSettings& live, AudioSceneResultSet* wantedResults);
+
+    // --- Changed only between two background halves ---
+
     UpdateSettings settings;
-    /// What that update fills; null when the application doesn't ask for results.
+    /// What the update fills; null when the application doesn't ask for results.
     AudioSceneResultSet* results = nullptr;
+    bool hasSnapshot = false;
 
-    /// The application's way to trace rays; all null when it leaves that to the engine.
-    qevAudioSceneConfiguration rays{};
+    // --- Of the thread that calls the updates ---
 
-    /// From the start of an update's second half to its end.
+    PropagationScene syncCopy;
+    SceneEntries<SceneSourceData> sourceEntries;
+    SceneEntries<SceneListenerData> listenerEntries;
+    WorkerThreadData callerData;
+    /// Seconds since the last full update. The first counts as one interval after another.
+    float elapsed = settings.updateInterval;
+    float syncTime = 0; ///< seconds that the last first half took
+
+    // --- Of the background half while it runs ---
+
+    PropagationScene asyncCopy;
+    float propagationTime = 0; ///< seconds that the last one took up to its results,
+    float renderTime = 0;      ///< and for the renderer after that
+
+    /// From the start of an update's background half to its end.
     Atomic<bool> isUpdating = false;
     SceneUpdateJob updateJob;
     ThreadPool::Deadline updateDeadline;

@@ -1,10 +1,12 @@
 #include "engine/AudioSceneResultSet.h"
 #include "engine/GeometricAudioContext.h"
-#include "scene/Tuning.h"
+#include "engine/Quality.h"
+#include "platform/DenormalGuard.h"
 
-// An update has two halves. The first runs on the caller's thread and reads the application's
-// objects. The second works on what the first has left in the scene's `Scene`, and may run in the
-// background.
+// An update has two halves. The first runs on the caller's thread, works on the scene's `syncCopy`
+// and keeps the direct sound current. The second does all that is dear on the `asyncCopy`, and may
+// run in the background. While it does, further updates are light refreshes: a first half alone,
+// which takes no snapshot, hands nothing over and writes no results.
 
 namespace qeva {
 
@@ -17,44 +19,39 @@ SceneResult* wantedStatistics(const Scene& scene) {
     return result.flags & qevAudioSceneResultFlag_Statistics ? &result : nullptr;
 }
 
+void writeSyncStatistics(const GeometricAudioScene& scene) {
+    SceneResult* result = wantedStatistics(*scene.internal);
+    if (!result) return;
+    const PropagationScene& copy = scene.internal->syncCopy;
+    result->listenerCount = scene.listeners.size();
+    result->activeListenerCount = copy.listeners.size();
+    result->sourceCount = scene.sources.size();
+    result->activeSourceCount = copy.sources.size();
+    result->objectCount = scene.objects.size();
+    result->activeObjectCount = copy.objects().size();
+    result->syncTime = scene.internal->syncTime;
+}
+
 float secondsSince(Time start) { return float((Time::getCurrent() - start).seconds()); }
 
 } // namespace
 
-bool GeometricAudioContext::update(float, AudioScene* scene) { return updateScenes(scene, false); }
+void GeometricAudioContext::updateScene(GeometricAudioScene& scene, float dt, bool inBackground) {
+    const DenormalGuard guard;
+    Scene& internal = *scene.internal;
+    internal.elapsed += dt;
 
-bool GeometricAudioContext::updateAsync(float, AudioScene* scene) {
-    return updateScenes(scene, true);
-}
-
-void GeometricAudioContext::finishUpdate(AudioScene* scene) {
-    if (!scene)
-        updatePool_.finishJobs();
-    else if (scene->context != this)
-        scene->context->finishUpdate(scene);
-    else
-        static_cast<GeometricAudioScene*>(scene)->internal.updateDeadline.wait();
-}
-
-bool GeometricAudioContext::updateScenes(AudioScene* scene, bool inBackground) {
-    if (scene && scene->context != this) return false;
-    if (scene)
-        updateScene(static_cast<GeometricAudioScene&>(*scene), inBackground);
-    else
-        for (GeometricAudioScene* each : scenes_.list()) updateScene(*each, inBackground);
-    return true;
-}
-
-void GeometricAudioContext::updateScene(GeometricAudioScene& scene, bool inBackground) {
-    Scene& internal = scene.internal;
-    if (internal.isUpdating) {
-        if (inBackground) return;
-        internal.updateDeadline.wait();
+    if (internal.isUpdating && inBackground) {
+        converter_.convert(scene, false);
+        updateSceneSync(internal, dt, false);
+        return;
     }
+    if (internal.isUpdating) internal.updateDeadline.wait();
 
-    internal.settings = settings_.live;
-    internal.results = scene.results;
-    updateSceneSync(scene);
+    const float elapsed = internal.takeSnapshot(settings_.live, scene.results);
+    converter_.convert(scene, true);
+    updateSceneSync(internal, elapsed, true);
+    writeSyncStatistics(scene);
 
     internal.isUpdating = true;
     if (inBackground)
@@ -63,35 +60,41 @@ void GeometricAudioContext::updateScene(GeometricAudioScene& scene, bool inBackg
         updateSceneAsync(internal);
 }
 
-void GeometricAudioContext::updateSceneSync(const GeometricAudioScene& scene) {
+/// `dt` is the time since the last call, or for a full update since the last full one.
+void GeometricAudioContext::updateSceneSync(Scene& scene, [[maybe_unused]] float dt, bool full) {
     const Time start = Time::getCurrent();
+    const UpdateSettings& settings = scene.settings;
+    PropagationScene& copy = scene.syncCopy;
 
-    if (SceneResult* result = wantedStatistics(scene.internal)) {
-        result->listenerCount = scene.listeners.size();
-        result->sourceCount = scene.sources.size();
-        result->objectCount = scene.objects.size();
-        result->syncTime = secondsSince(start);
-    }
+    copy.updateTree();
+    copy.quality = adaptQuality(settings, copy.quality, scene.syncTime,
+                                settings.syncTimeBudget * settings.timeBudgetFraction);
+    if (full) copy.handOver(scene.asyncCopy);
+
+    scene.syncTime = secondsSince(start);
 }
 
 void GeometricAudioContext::updateSceneAsync(Scene& scene) {
     {
+        const DenormalGuard guard;
         std::lock_guard lock(updateLock_);
-        const Time start = Time::getCurrent();
+        const UpdateSettings& settings = scene.settings;
+        PropagationScene& copy = scene.asyncCopy;
+        copy.dropOldMeshes();
+        workers_.prepare(settings);
 
-        if (SceneResult* result = wantedStatistics(scene)) result->asyncTime = secondsSince(start);
+        const Time start = Time::getCurrent();
+        copy.updateTree();
+        copy.quality =
+            adaptQuality(settings, copy.quality, scene.propagationTime,
+                         settings.updateInterval * settings.timeBudgetFraction - scene.renderTime);
+        scene.propagationTime = secondsSince(start);
+
+        if (SceneResult* result = wantedStatistics(scene))
+            result->asyncTime = scene.propagationTime + scene.renderTime;
         if (scene.results) scene.results->publish();
     }
     scene.isUpdating = false;
-}
-
-/// Runs the job at once if the system has no thread to give.
-void GeometricAudioContext::runAfterUpdates(ThreadPool::Job& job) {
-    if (updatePool_.getThreadCount() == 0) updatePool_.setThreadCount(tuning::updateThreadCount);
-    if (updatePool_.getThreadCount() == 0)
-        job.execute();
-    else
-        updatePool_.addJob(&job);
 }
 
 } // namespace qeva

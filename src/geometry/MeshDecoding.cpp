@@ -92,8 +92,6 @@ bool countTriangles(const qevAudioMesh& input, uint32_t& count) {
     return true;
 }
 
-bool isFinite(math::Vector4 point) { return maskBits(abs(point) <= FLT_MAX) == 15; }
-
 } // namespace
 
 bool decodeMesh(const qevAudioMesh& input, SimpleTriangleMesh& mesh) {
@@ -127,6 +125,7 @@ bool hasValidIndices(const SimpleTriangleMesh& mesh, uint32_t materialCount) {
 }
 
 void dropNonFiniteTriangles(SimpleTriangleMesh& mesh) {
+    const auto isFinite = [](math::Vector4 point) { return math::isFinite(point); };
     if (std::ranges::all_of(mesh.vertices, isFinite)) return;
     uint32_t kept = 0;
     for (uint32_t index = 0; index < mesh.getTriangleCount(); ++index) {

@@ -16,6 +16,10 @@ struct Range {
 /// A box that holds nothing: growing it by a box gives that box.
 inline Range<Vector4> emptyBox() { return {FLT_MAX, -FLT_MAX}; }
 
+inline bool isEmpty(const Range<Vector4>& box) { return maskBits(box.max < box.min) & 7; }
+
+inline bool isFinite(const Range<Vector4>& box) { return isFinite(box.min) && isFinite(box.max); }
+
 /// Coordinates that aren't numbers leave the bounds as they are.
 inline void grow(Range<Vector4>& box, const Range<Vector4>& other) {
     box.min = min(other.min, box.min);

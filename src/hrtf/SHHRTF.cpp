@@ -110,7 +110,8 @@ void SHHRTF::copyMultiband(const HRTF& harmonics, size_t order, const void* band
 
 void SHHRTF::rotate(const math::AffineTransform::Basis& axes, SHHRTF& output) const {
     output.setFormat(order_, channelCount_, length_, bandCount_);
-    rotateFunctions[order_](math::shRotationMatrix(axes), coefficients_.data(), output.coefficients_.data(), planeSize());
+    rotateFunctions[order_](math::shRotationMatrix(axes), coefficients_.data(),
+                            output.coefficients_.data(), planeSize());
 }
 
 void SHHRTF::setFormat(size_t order, size_t channelCount, size_t length, size_t bandCount) {

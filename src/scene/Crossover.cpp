@@ -1,6 +1,6 @@
 #include "scene/Crossover.h"
 
-#include "dsp/BandDispatch.h"
+#include "dsp/BandValues.h"
 #include "platform/DenormalGuard.h"
 
 namespace qeva {
@@ -27,7 +27,7 @@ void Crossover::update(const FrequencyBands& bands, float sampleRate, bool hasFi
     sampleRate_ = sampleRate;
     scalarFFT_.build(fftSize);
     shortFFT_.build(tuning::broadbandHRTFLength);
-    dispatchBands(bandCount_, [&]<size_t B>() { updateBands<B>(bands); });
+    withBandCount(bandCount_, [&]<size_t B>() { updateBands<B>(bands); });
     if (hasFixedSeed) random_ = decltype(random_)(tuning::noiseSeed);
 }
 

@@ -6,6 +6,7 @@
 #include "dsp/MultibandCrossover.h"
 #include "math/FFTReal.h"
 #include "math/Random.h"
+#include "platform/PODArray.h"
 #include "scene/Tuning.h"
 
 namespace qeva {

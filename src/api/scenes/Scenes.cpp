@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "api/scenes/Accessors.h"
 #include "engine/AudioContext.h"
 #include "engine/AudioScene.h"
@@ -55,7 +57,7 @@ qevAudioResult clear(AudioScene* scene, List<T> list) {
 
 qevAudioResult update(AudioScene* scene, bool (AudioContext::*update)(float, AudioScene*),
                       float seconds) {
-    if (!scene) return qevAudioError_InvalidParam;
+    if (!scene || !std::isfinite(seconds)) return qevAudioError_InvalidParam;
     if (!scene->context) return qevAudioError_NotAttached;
     return (scene->context->*update)(seconds, scene) ? qevAudioSuccess : qevAudioError_Unknown;
 }

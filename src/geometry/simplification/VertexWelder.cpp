@@ -14,8 +14,6 @@ namespace {
 
 constexpr uint32_t none = ConnectedMesh::INVALID_ID;
 
-bool isFinite(Vector4 position) { return maskBits(abs(position) <= Vector4(FLT_MAX)) == 15; }
-
 /// Vertices by their cells in a grid. Each is listed in every cell that lies within the tolerance
 /// around it, so that a search needs to look into one cell only.
 class CellTable {

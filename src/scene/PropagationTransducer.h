@@ -1,0 +1,64 @@
+#pragma once
+
+#include <optional>
+
+#include "dsp/ChannelLayout.h"
+#include "platform/Shared.h"
+#include "qevAudio.h"
+#include "scene/GeometrySampler.h"
+
+namespace qeva {
+
+struct InternalDTF;
+struct InternalHRTF;
+
+/// A source or a listener as one update saw it. Lengths are in scene units.
+struct PropagationTransducer {
+    math::AffineTransform transform;        ///< from its own frame into the scene's
+    math::AffineTransform inverseTransform; ///< finite, like the transform
+    math::Vector4 velocity;                 ///< for each second
+
+    /// Without a shape it is this sphere, in its own frame; a point at a radius of 0.
+    math::Vector4 localCenter;
+    float radius = 0;
+    std::optional<GeometrySampler> shape;
+    /// The square of its gain. With a shape it is 1, and the shape has that factor.
+    float weightScale = 1;
+    /// Its directivity, or null.
+    Shared<const InternalDTF> dtf;
+
+    float maxIRLength = 0; ///< seconds
+    /// A source's chance of being joined to a reflected path; a listener's ray factor.
+    float indirectProbability = 0;
+    float efficiency = 1; ///< its scene entry's
+
+    uint32_t id = 0;    ///< no other of its kind in the context ever has it
+    uint32_t flags = 0; ///< qevAudioSourceFlag_* or qevAudioListenerFlag_*
+};
+
+struct PropagationSource : PropagationTransducer {
+    /// The application's handle, to compare and pass on. It may be dead.
+    AudioSource* object = nullptr;
+
+    float soundPower = 0; ///< W
+    float rangeMin = 0;
+    float rangeMax = 0;
+    uint32_t attenuationMode = qevAudioSourceAttenuation_Natural;
+    qevAudioAttenuationCurve attenuationCurve = nullptr;
+};
+
+struct PropagationListener : PropagationTransducer {
+    /// The application's handle, to compare and pass on. It may be dead.
+    AudioListener* object = nullptr;
+
+    ChannelLayout::Type layoutType = ChannelLayout::Type::Binaural;
+    /// Null unless it is binaural and the sample rate is above 0.
+    Shared<const InternalHRTF> hrtf;
+    float outputGain = 1;
+    /// How many of the scene's pairs are its own. They follow those of the listeners before it.
+    uint32_t pairCount = 0;
+    /// The faintest sound pressure that it hears in each band, in Pa; 0 beyond the last band.
+    alignas(16) float threshold[12] = {};
+};
+
+} // namespace qeva

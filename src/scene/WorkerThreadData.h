@@ -1,0 +1,24 @@
+#pragma once
+
+#include "math/Random.h"
+#include "scene/IndirectThreadData.h"
+
+namespace qeva {
+
+/// What one thread of an update keeps to itself: generators and scratch. A context has one for each
+/// worker of the background halves, and each scene has one for the thread that calls its updates.
+struct WorkerThreadData {
+    /// How many seeds `seed` uses up.
+    static constexpr uint64_t generatorCount = 2;
+
+    /// For a run that can be repeated. Until then the generators are seeded from the clock.
+    void seed(uint64_t first) {
+        random = decltype(random)(first);
+        indirect.random = decltype(random)(first + 1);
+    }
+
+    math::Random<float, math::Xoroshiro128Plus> random;
+    IndirectThreadData indirect;
+};
+
+} // namespace qeva
