@@ -79,8 +79,8 @@ TEST(GeometricAudioContext, GivesEachSceneTheSettingsOfItsLastUpdate) {
     context.setProperty(qevAudioContextProperty_DirectRayCount, 9);
     EXPECT_TRUE(context.update(0.1f, updated));
     EXPECT_FALSE(other.update(0.1f, updated));
-    EXPECT_EQ(inside<qeva::GeometricAudioScene>(updated).internal.settings.directRayCount, 9u);
-    EXPECT_EQ(inside<qeva::GeometricAudioScene>(idle).internal.settings.directRayCount, 500u);
+    EXPECT_EQ(inside<qeva::GeometricAudioScene>(updated).internal->settings.directRayCount, 9u);
+    EXPECT_EQ(inside<qeva::GeometricAudioScene>(idle).internal->settings.directRayCount, 500u);
 }
 
 TEST(AudioListener, HearsBestAboutThreeKilohertz) {
