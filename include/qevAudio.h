@@ -763,7 +763,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_DestroyContext2(qevAudioPropagationContext
 typedef uint32_t qevAudioContextProperty;
 enum {
     qevAudioContextProperty_QualityScale = 0, /* scales every number of rays; above 0 */
-    qevAudioContextProperty_ThreadCount = 1,  /* threads that trace paths; at least 1 */
+    qevAudioContextProperty_ThreadCount = 1,  /* threads that trace paths; 1 to 64 */
     /* The share of the time between updates that tracing may use; above 0, at most 1. */
     qevAudioContextProperty_TimeBudgetFraction = 2,
     /* These three are the configuration's, and can't be set. */
@@ -852,19 +852,23 @@ typedef struct __attribute__((aligned(16), may_alias)) qevAudioRay {
     float normal[4];         /* of any length */
     float u;                 /* weights of the triangle's second and third corner */
     float v;
-    void* hitGeometry;
-    uint32_t geometryIndex;
+    void* hitGeometry;       /* the qevAudioGeometry, or what the application's function has set */
+    uint32_t geometryIndex;  /* the object's place among the scene's active ones */
 } qevAudioRay;
 QEV_AUDIO_RECORD(qevAudioRay, 96, geometryIndex, 80);
 
 /* An application's own way to trace rays. Set `primitiveIndex` if the ray hits; with a first hit
- * also set `tMax`, `normal` and `hitGeometry`. Called from several threads at once. */
+ * also set `tMax`, `normal` and `hitGeometry`. Called from several threads at once.
+ *
+ * `hitGeometry` is null, or points to a record that has qevAudioGeometryFlag_* in the four bytes
+ * from byte 4 on, as a qevAudioGeometry does. With null the surface is thin. */
 typedef void (*qevAudioRayFunction)(const void* userData, qevAudioRay* ray);
 
 typedef struct qevAudioSceneConfiguration {
     qevAudioRayFunction traceRayFirstHit;
     qevAudioRayFunction traceRayAnyHit;
-    qevAudioMaterial (*getRayMaterial)(const qevAudioRay* ray); /* of the surface that it hit */
+    /* Of the surface that it hit. Null, or one of another context, stands for the default one. */
+    qevAudioMaterial (*getRayMaterial)(const qevAudioRay* ray);
     const void* userData;
 } qevAudioSceneConfiguration;
 QEV_AUDIO_RECORD(qevAudioSceneConfiguration, 32, userData, 24);
@@ -924,23 +928,34 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneGetResult(qevAudioScene scene,
 QEV_AUDIO_API qevAudioResult qevAudio_SceneSetUserData(qevAudioScene scene, void* userData);
 QEV_AUDIO_API qevAudioResult qevAudio_SceneGetUserData(qevAudioScene scene, void** userData);
 
-/* Updates the scene to what its objects are now. `seconds` have passed since the last call. */
+/* Updates the scene to what its objects are now. `seconds` have passed since the last call; a
+ * negative time counts as 0, and one that isn't finite is invalid. A source, listener or object
+ * whose transform can't be inverted is left out, and a unit scale of 0 leaves the last one.
+ *
+ * Update a scene from one thread at a time; different scenes may have different threads. An update
+ * converts the materials that have changed, and scenes share the converted ones: with several
+ * scenes, finish their updates before you edit a material or change
+ * qevAudioContextFlag_Transmission. */
 QEV_AUDIO_API qevAudioResult qevAudio_SceneUpdate(qevAudioScene scene, float seconds);
 
 /* The same, with most of the work on a thread of the engine. While that is still busy with the last
- * update, a call leaves the changes to the next. */
+ * update, a call returns without waiting: rays and the direct sound follow the changes at once, and
+ * reflected sound, settings, materials and the result with the next call that finds it idle. */
 QEV_AUDIO_API qevAudioResult qevAudio_SceneUpdateAsync(qevAudioScene scene, float seconds);
 
 /* Waits until the engine's thread has finished the scene's update. */
 QEV_AUDIO_API qevAudioResult qevAudio_SceneFinishUpdate(qevAudioScene scene);
 
 /* Find the first hit of a ray, or whether it hits anything. Both return whether there is a hit; of
- * the answer to the second, only `primitiveIndex` has a meaning. */
+ * the answer to the second, only `primitiveIndex` has a meaning. Rays see the scene as its last
+ * update left it, whatever was uploaded or destroyed since. Don't trace during a call that updates
+ * it. */
 QEV_AUDIO_API bool qevAudio_SceneTraceRayFirstHit(qevAudioScene scene, qevAudioRay* ray);
 QEV_AUDIO_API bool qevAudio_SceneTraceRayAnyHit(qevAudioScene scene, qevAudioRay* ray);
 
 /* The material of the surface that a ray hit: the application's own, or the one that the engine
- * computes with. Null when there is none. */
+ * computes with. Null unless `geometryIndex`, `hitGeometry` and `primitiveIndex` name a surface of
+ * the scene. A hit, and a mesh's own material, hold until the scene's next update. */
 QEV_AUDIO_API qevAudioMaterial qevAudio_SceneGetRayMaterial(qevAudioScene scene,
                                                             const qevAudioRay* ray);
 QEV_AUDIO_API qevAudioMaterial qevAudio_SceneGetRayInternalMaterial(qevAudioScene scene,

@@ -53,7 +53,7 @@ TEST(Scenes, ShowTheLastUpdateInTheirResult) {
     EXPECT_EQ(sourceCount(), 1);
     EXPECT_EQ(read(qevAudioSceneResultProperty_ListenerCount), 1);
     EXPECT_EQ(read(qevAudioSceneResultProperty_ObjectCount), 1);
-    EXPECT_EQ(read(qevAudioSceneResultProperty_ActiveSourceCount), 0);
+    EXPECT_EQ(read(qevAudioSceneResultProperty_ActiveSourceCount), 1);
 
     qevAudio_SceneResultLock(result);
     qevAudio_SceneResultLock(result);
