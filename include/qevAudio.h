@@ -852,8 +852,8 @@ typedef struct __attribute__((aligned(16), may_alias)) qevAudioRay {
     float normal[4];         /* of any length */
     float u;                 /* weights of the triangle's second and third corner */
     float v;
-    void* hitGeometry;       /* the qevAudioGeometry, or what the application's function has set */
-    uint32_t geometryIndex;  /* the object's place among the scene's active ones */
+    void* hitGeometry;      /* the qevAudioGeometry, or what the application's function has set */
+    uint32_t geometryIndex; /* the object's place among the scene's active ones */
 } qevAudioRay;
 QEV_AUDIO_RECORD(qevAudioRay, 96, geometryIndex, 80);
 

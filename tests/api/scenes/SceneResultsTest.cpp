@@ -1,4 +1,4 @@
-#include "World.h"
+#include "api/World.h"
 #include "engine/AudioSceneResultSet.h"
 #include "platform/CountingAllocator.h"
 

@@ -1,6 +1,6 @@
 #include <limits>
 
-#include "World.h"
+#include "api/World.h"
 #include "engine/AudioContext.h"
 #include "platform/CountingAllocator.h"
 

@@ -1,7 +1,7 @@
 #include <array>
 #include <limits>
 
-#include "World.h"
+#include "api/World.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <functional>
 #include <vector>
 
-#include "World.h"
+#include "api/World.h"
 #include "engine/AudioContext.h"
 #include "engine/AudioListener.h"
 #include "engine/AudioObject.h"
