@@ -9,11 +9,12 @@ namespace QevHQ {
 /// refresh to refresh: each fades from its old delay and gain to the new ones.
 class EarlyReflections {
 public:
-    void setPaths(const AcousticPaths& paths);
+    /// All paths get one more gain.
+    void setPaths(const AcousticPaths& paths, float gain);
 
-    /// Adds the reflections of a block to the ring, all with one more gain. In the block that
-    /// follows setPaths, `fade` says how many samples the fade from the paths before takes.
-    void writeAmbisonicAcousticPaths(const float* input, int frames, float gain, int fade,
+    /// Adds the reflections of a block to the ring. In the block that follows setPaths, `fade` says
+    /// how many samples the fade from the paths before takes.
+    void writeAmbisonicAcousticPaths(const float* input, int frames, int fade,
                                      AmbisonicAcousticPathRingBuffer& ring) const;
 
     void reset() { *this = {}; }

@@ -72,7 +72,7 @@ void HRTFEffect::process(const float* input, float* left, float* right,
         if (rendering_) fade = std::min(blendLength_, frames);
     }
     if (ring) {
-        reflections_.writeAmbisonicAcousticPaths(input, frames, distanceFactor_, fade, *ring);
+        reflections_.writeAmbisonicAcousticPaths(input, frames, fade, *ring);
     }
     filter_.process(input, left, right, frames);
     occlusion_.apply(left, right, frames, context_.sampleRate);
@@ -104,7 +104,7 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
         paths = findReflections(offset, {context_, settings.attenuation, gain, forward,
                                          timeOfArrivalEnabled_, jitterSeed_});
     }
-    reflections_.setPaths(paths);
+    reflections_.setPaths(paths, distanceFactor_);
 }
 
 void HRTFEffect::refreshEars(float gain, float offAxisAngle) {

@@ -128,6 +128,27 @@ TEST_F(HRTFEffectTest, ReflectionsThatEndFadeOut) {
     EXPECT_EQ(ring.pending(), 0);
 }
 
+/// The host has faded the input with the distance. The reflections undo that.
+TEST_F(HRTFEffectTest, ReflectionsOfMovingSourcesDoNotStep) {
+    const Signal ones(kBlock, 1.0f);
+    voice.settings.attenuation = {0.0f, 1.0f, 101.0f};
+    voice.setReflectionsEnabled(true);
+    voice.setPosition({1, 0.5f, 1.5f});
+    for (int block = 0; block < 8; ++block) render(ones);
+    float last = render(ones).field[kBlock - 1];
+    const float before = last;
+
+    voice.setPosition({1, 0.5f, 2});
+    for (int block = 0; block < 8; ++block) {
+        const Rendered heard = render(ones);
+        for (int i = 0; i < kBlock; ++i) {
+            ASSERT_NEAR(heard.field[i], last, std::abs(before) / kFade) << block << ", " << i;
+            last = heard.field[i];
+        }
+    }
+    EXPECT_GT(std::abs(last), 1.1f * std::abs(before));
+}
+
 // What is left of a sine when its own oscillation is taken away shows steps in level and time.
 TEST_F(HRTFEffectTest, MovesThroughTheHeadWithoutClicks) {
     context.dataSets.setDataSetIndex(0);
