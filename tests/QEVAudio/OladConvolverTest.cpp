@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "QEVAudio/QEVAudio_HalfFloats.h"
+#include "math/LargestError.h"
 
 namespace QevHQ {
 namespace {
@@ -78,12 +79,13 @@ TEST_F(OladConvolverTest, ATapReturnsThePulse) {
             for (int i = 0; i < 2 * kBurst; ++i) input[i] = 0.5f * pulse(i - peak);
             const std::vector<Samples> outputs = play(input, blockLength);
             for (int c = 0; c < 4; ++c) {
-                float error = 0.0f;
+                LargestError error;
                 for (int i = 0; i < int(input.size()); ++i) {
                     const float expected = c == channel ? pulse(i - peak - kBurst - 2 * tap) : 0.0f;
-                    error = std::max(error, std::fabs(outputs[c][i] - 0.5f * expected));
+                    error.add(outputs[c][i] - 0.5f * expected);
                 }
-                EXPECT_LT(error, c == channel ? 0.005f : 1e-9f) << blockLength << " " << tap;
+                EXPECT_LT(error.value(), c == channel ? 0.005f : 1e-9f)
+                    << blockLength << " " << tap;
             }
         }
     }

@@ -8,6 +8,7 @@
 #include "geometry/Terrain.h"
 #include "geometry/simplification/CollapseGrid.h"
 #include "geometry/simplification/VertexWelder.h"
+#include "math/LargestError.h"
 #include "math/Random.h"
 
 using namespace qeva;
@@ -50,14 +51,14 @@ TEST(EdgeCollapser, KeepsWindowsOfTwoTriangles) {
 
 TEST(EdgeCollapser, StaysWithinTheErrorWhereverTheGroundLies) {
     const auto heightOff = [](const SimpleTriangleMesh& mesh, const Vector4& origin) {
-        float most = 0.0f;
+        LargestError most;
         for (const Vector4& vertex : mesh.vertices) {
             const Vector4 p = vertex - origin;
             const float height = 3.0f * std::sin(0.13f * p.x()) * std::cos(0.17f * p.z()) +
                                  0.5f * std::sin(0.3f * p.x() + 0.2f * p.z());
-            most = std::max(most, std::abs(height - p.y()));
+            most.add(height - p.y());
         }
-        return most;
+        return most.value();
     };
     uint32_t atOrigin = 0;
     for (float distance : {0.0f, 1000.0f, 20000.0f}) {

@@ -9,6 +9,7 @@
 
 #include "math/FFTComplex.h"
 #include "math/FFTReal.h"
+#include "math/LargestError.h"
 #include "platform/CountingAllocator.h"
 
 using qeva::math::FFTComplexBase;
@@ -65,10 +66,10 @@ std::vector<double> ordered(const std::vector<Complex>& bins) {
 
 template <typename Actual, typename Expected>
 double largestDifference(const Actual& actual, const Expected& expected, double scale = 1) {
-    double largest = 0;
+    LargestError largest;
     for (size_t i = 0; i < expected.size(); ++i)
-        largest = std::max(largest, std::abs(Complex(actual[i]) / scale - Complex(expected[i])));
-    return largest;
+        largest.add(std::abs(Complex(actual[i]) / scale - Complex(expected[i])));
+    return largest.value();
 }
 
 TEST(FFTReal, FollowsTheDefinitionInBothDirections) {

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "dsp/convolution/Convolution.h"
+#include "math/LargestError.h"
 #include "platform/CountingAllocator.h"
 
 using Samples = std::vector<float>;
@@ -86,16 +87,13 @@ inline void expectConvolved(const Samples& input, const Impulses& impulses, cons
         for (size_t t = impulse.sample + delay; t < input.size(); ++t)
             expected[t] += double(impulse.gain) * input[t - impulse.sample - delay];
     }
-    double peak = 0, largestError = 0;
+    double peak = 0;
+    LargestError error;
     size_t where = 0;
     for (size_t t = 0; t < input.size(); ++t) {
         peak = std::max(peak, std::abs(expected[t]));
-        const double error = std::abs(output[t] - expected[t]);
-        if (error > largestError) {
-            largestError = error;
-            where = t;
-        }
+        if (error.add(output[t] - expected[t])) where = t;
     }
     EXPECT_GT(peak, 0);
-    EXPECT_LT(largestError, 1e-5 * peak) << "at sample " << where;
+    EXPECT_LT(error.value(), 1e-5 * peak) << "at sample " << where;
 }

@@ -1,4 +1,6 @@
 #include <atomic>
+#include <chrono>
+#include <span>
 #include <thread>
 
 #include "ConvolutionFixture.h"
@@ -40,13 +42,20 @@ TEST(ConvolutionThreads, ExchangesResponsesWhileTheAudioRuns) {
     // From a mix of these two a constant input makes something between 4 and 8.
     const size_t before = allocations.count;
     float lowest = 100, highest = 0;
-    for (int i = 0; i < 3000 || highest - lowest < 1; ++i) { // until responses come through
+    LargestError offCentre;
+    const auto deadline = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    const auto waiting = [&] {
+        return highest - lowest < 1 && std::chrono::steady_clock::now() < deadline;
+    };
+    for (int i = 0; i < 3000 || waiting(); ++i) {
         convolver.play(ones);
-        const auto [low, high] =
-            std::minmax_element(convolver.buffer.channel(0), convolver.buffer.channel(0) + 441);
-        lowest = std::min(lowest, *low);
-        highest = std::max(highest, *high);
+        for (const float sample : std::span(convolver.buffer.channel(0), ones.size())) {
+            lowest = std::min(lowest, sample);
+            highest = std::max(highest, sample);
+            offCentre.add(sample - 6);
+        }
     }
+    EXPECT_GE(highest - lowest, 1) << "no other response came through";
     EXPECT_EQ(allocations.count, before);
     // Others come and go meanwhile, so many that the tables of both kinds grow.
     for (size_t i = 1; i <= 20; ++i) {
@@ -58,8 +67,7 @@ TEST(ConvolutionThreads, ExchangesResponsesWhileTheAudioRuns) {
     EXPECT_TRUE(convolver.engine.deleteContext(1));
     stop = true;
     writer.join();
-    EXPECT_GT(lowest, 4 - 1e-4f);
-    EXPECT_LT(highest, 8 + 1e-4f);
+    EXPECT_LT(offCentre.value(), 2 + 1e-4);
 }
 
 TEST(ConvolutionThreads, WorkersRenderTheSame) {
