@@ -91,16 +91,14 @@ void Room::updateCachedValues() {
     const auto [w, h, d] = size();
     const float volume = w * h * d;
     const float surface = 2.0f * (w * d + w * h + d * h);
-    // By pair of walls. All levels build on these weights, though the last two belong to each
-    // other.
-    const float wallWeights[] = {h * d, w * h, w * d};
+    const float wallAreas[] = {h * d, w * d, w * h}; // by pair of walls
     const float referenceDistance = (w + h + d) / 3.0f * 0.5f;
     for (int b = 0; b < kBands; ++b) {
         float absorbed = 0.0f;
         for (int wall = 0; wall < kWalls; ++wall) {
             const float reflected =
                 reflectance[wall] / kHighestReflectance * bandReflectance[wall][b];
-            absorbed += (1.0f - reflected) * wallWeights[wall / 2];
+            absorbed += (1.0f - reflected) * wallAreas[wall / 2];
         }
         // Eyring's absorption. Rounding can take the mean past its ends.
         const float meanReflectance = std::clamp(1.0f - absorbed / surface, 0.0f, 1.0f);

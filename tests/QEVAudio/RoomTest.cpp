@@ -57,6 +57,23 @@ TEST(Room, LevelsFollowTheAbsorption) {
     }
 }
 
+// 0.16 × 240 m³ ÷ (304 m² × −ln((80 × 0.4 + 224 × 0.9) ÷ 304 ÷ 0.97) + 0.03 m² of air) is 0.541 s.
+TEST(Room, RingsTheSameHoweverItIsTurned) {
+    const struct {
+        float width, height, depth;
+        int carpet; // a wall of 4 × 20 m
+    } cases[] = {{4, 3, 20, 3}, {20, 3, 4, 3}, {3, 4, 20, 0}, {4, 20, 3, 5}};
+    for (const auto& [width, height, depth, carpet] : cases) {
+        Room room = roomWith(0.9f, 1.0f);
+        room.width = width;
+        room.height = height;
+        room.depth = depth;
+        room.reflectance[carpet] = 0.4f;
+        EXPECT_NEAR(room.calculateReverbParameters({}).rt60[0], 0.541f, 1e-3f)
+            << width << " × " << height;
+    }
+}
+
 TEST(Room, StaysFiniteForAnySize) {
     constexpr float infinity = std::numeric_limits<float>::infinity();
     for (const float width : {0.0f, 0.1f, 1.0f, 3.3f, 7.7f, 12.9f, 1000.0f, infinity}) {
