@@ -73,7 +73,7 @@ TEST_F(ReverbTest, AnswersLikeThePlace) {
         {"almost open", almostOpen, garage},
         {"high", high, forest},
         {"without walls", cube(40.0f, 0.0001f), 0},
-        {"not described", Room(), garage}, // rings for 0 s, which leaves the response whole
+        {"absorbs everything", Room(), 0},
         // 0.16 × 72 m³ ÷ 114 m² ÷ −ln(0.9 ÷ 0.97), less what the air takes, is 1.3 s.
         {"furnished", furnished, 31 * 1024},
     };
