@@ -18,6 +18,6 @@ struct Arrival {
 /// ceiling sends any back.
 std::vector<Arrival> forestArrivals(double seconds);
 
-/// The lowest floor of a parking garage, wide, low and of bare concrete. The source stands 10 m in
-/// front.
+/// The diffuse reverberation of a parking garage of bare concrete. It serves all closed rooms, so
+/// it has no early reflections: voices bring those of the room that they are in.
 std::vector<Arrival> garageArrivals(double seconds);
