@@ -67,10 +67,10 @@ struct WallEstimate {
 
     float shareOfHits() const { return hits > 0 ? float(hits) / float(hits + misses) : 0.0f; }
 
-    /// Where nothing was ever hit, open air reaches as far as the rays.
+    /// A wall that is mostly gaps stands where the hits end.
     float distance(float reachOfRays) const {
         if (shareOfHits() > kLeastShareOfHits) return distanceSum / float(hits);
-        return farthestHit > 0.0f ? std::min(farthestHit, reachOfRays) : reachOfRays;
+        return std::min(farthestHit, reachOfRays);
     }
 };
 
@@ -198,6 +198,11 @@ void RoomAnalyzer::estimateRoom(Vector listenerPosition) {
         ++wall.hits;
         wall.distanceSum += towards(ray.wall, fromListener);
         for (int b = 0; b < Room::kBands; ++b) wall.reflectanceSum[b] += ray.bandReflectance[b];
+    }
+
+    // Where nothing at all was hit, open air reaches as far as the rays.
+    if (std::ranges::none_of(rays_, &Ray::hit)) {
+        for (WallEstimate& wall : walls) wall.farthestHit = maxWallDistance;
     }
 
     Vector size;

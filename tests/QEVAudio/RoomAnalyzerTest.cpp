@@ -95,6 +95,19 @@ TEST(RoomAnalyzer, WallsThatAreMissingReflectNothing) {
     EXPECT_GT(analyzer.room.reflectance[3], 0.9f);
 }
 
+TEST(RoomAnalyzer, OpenGroundHasNoCeilingToRingUnder) {
+    World world;
+    world.low = {-1e6f, -170, -1e6f};
+    world.high = {1e6f, 1e6f, 1e6f};
+    RoomAnalyzer analyzer = world.analyzer();
+    listen(analyzer, {}, 4.0f);
+    for (int i = 0; i < 200; ++i) {
+        analyzer.updateRoom({}, 0.05f);
+        ASSERT_NEAR(analyzer.room.height, 1.8f, 0.05f) << i; // from the ground to above the head
+        ASSERT_THAT(analyzer.room.calculateReverbParameters({}).rt60, Each(testing::Lt(0.2f))) << i;
+    }
+}
+
 TEST(RoomAnalyzer, FallsSilentOnTheWayIntoTheOpen) {
     RoomAnalyzer analyzer;
     analyzer.room.reflectance.fill(0.9f);
