@@ -46,7 +46,10 @@ void HRTF::getHRTFInternal(QEV::Vector3<float> position, const HRTFConfig& confi
             render(source.azimuth, source.elevation, config.method, ear, result.hrir[ear]);
         }
         // The responses contain the delays between the ears.
-        if (config.method == InterpolationMethod::MeasuredDelays) delayScale = 0.0f;
+        if (config.method == InterpolationMethod::MeasuredDelays &&
+            interpolator_.hasMeasuredDelays()) {
+            delayScale = 0.0f;
+        }
     }
     getITD(position, config.head, sampleRate_, delayScale, result.delays);
 }

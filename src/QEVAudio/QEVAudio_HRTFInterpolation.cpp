@@ -62,6 +62,7 @@ InterpolationSample angleToIndex(const HRTFDataSet& set, float azimuth, float el
 HRTFInterpolator::HRTFInterpolator(const HRTFDataSet& set)
     : set_(set),
       shortestDelay_(*std::min_element(set.delays, set.delays + 2 * directionCount(set))),
+      longestDelay_(*std::max_element(set.delays, set.delays + 2 * directionCount(set))),
       fft_(Fft::Real, kHrtfLengthDefault) {}
 
 void HRTFInterpolator::interpolateHRTF(const InterpolationSample& sample,

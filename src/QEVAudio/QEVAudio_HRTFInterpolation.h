@@ -9,7 +9,7 @@ namespace QevHQ {
 /// an unknown one means Bilinear.
 enum class InterpolationMethod : int {
     Nearest = 0,
-    MeasuredDelays = 1, ///< Each direction with its measured delays instead of the head model's.
+    MeasuredDelays = 1, ///< The set's own delays, if it has any, instead of the head model's.
     Bilinear = 2,
     MagnitudePhase = 3,  ///< Magnitudes and phases apart.
     MagnitudePhase4 = 4, ///< The same.
@@ -35,12 +35,15 @@ public:
     void interpolateHRTF(const InterpolationSample& sample, InterpolationMethod method, int ear,
                          float* hrir);
 
+    /// False for a set that gives all directions and both ears the same delay.
+    bool hasMeasuredDelays() const { return shortestDelay_ != longestDelay_; }
+
 private:
     void blendMagnitudesAndPhases(const float* const responses[4], const float weights[4],
                                   float* hrir);
 
     HRTFDataSet set_;
-    int shortestDelay_;
+    int shortestDelay_, longestDelay_;
     Fft fft_;
 };
 

@@ -98,6 +98,15 @@ TEST(HRTF, UsesEitherMeasuredOrModelledDelays) {
     EXPECT_EQ(measured.hrir[0][28], 0);
     EXPECT_EQ(measured.hrir[0][29], modelled.hrir[0][0]);
     EXPECT_EQ(measured.hrir[1][0], modelled.hrir[1][0]);
+
+    // Delays that are all the same say nothing about the ears.
+    for (const int delay : {0, 45}) {
+        UnitHRTFDataSet unit;
+        std::ranges::fill(unit.delays, delay);
+        const HRTFResult result = render(kRight, config, 48000, unit.set);
+        EXPECT_EQ(result.delays[0], 34);
+        EXPECT_EQ(result.delays[1], 6);
+    }
 }
 
 TEST(HRTF, ShadesTheFarEarOfANearSource) {
