@@ -5,6 +5,7 @@
 #include <numeric>
 
 #include "QEVAudio/QEVAudio_BuiltInHRTFs.h"
+#include "QEVAudio/QEVAudio_Dsp.h"
 
 namespace QevHQ {
 namespace {
@@ -51,6 +52,19 @@ bool isUsable(const HRTFDataSet& set) {
         directions += set.azimuthCounts[ring];
     }
     return directions <= kMaxDirections;
+}
+
+bool hasFiniteTables(const HRTFDataSet& set) {
+    const auto finite = [](const float* table, int rows, int length) {
+        for (int row = 0; row < rows; ++row, table += length) {
+            if (!Dsp::isFinite(table, length)) return false;
+        }
+        return true;
+    };
+    const int shRows = 2 * ambisonicChannelCount(set.shOrder);
+    return finite(set.hrirs, 2 * directionCount(set), hrirLength(set)) &&
+           finite(set.shHrirs, shRows, shHrirLength(set)) &&
+           finite(set.shMagnitudes, shRows, set.shMagnitudeLength);
 }
 
 int directionCount(const HRTFDataSet& set) {

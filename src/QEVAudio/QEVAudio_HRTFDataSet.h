@@ -54,6 +54,9 @@ const HRTFDataSet& builtInHRTFDataSet(int sampleRate);
 /// relies on it.
 bool isUsable(const HRTFDataSet& set);
 
+/// Whether the responses and magnitudes of a usable set are all finite.
+bool hasFiniteTables(const HRTFDataSet& set);
+
 /// Directions on all rings.
 int directionCount(const HRTFDataSet& set);
 

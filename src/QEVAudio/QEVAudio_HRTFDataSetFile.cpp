@@ -98,7 +98,8 @@ int readHRTFDataSetMemory(const void* image, long size, HRTFDataSet* set) {
     const int64_t shRows = shRowCount(read);
     if (!tables.next(rows * hrirLength(read), read.hrirs) || !tables.next(rows, read.delays) ||
         !tables.next(shRows * shHrirLength(read), read.shHrirs) ||
-        !tables.next(shRows * read.shMagnitudeLength, read.shMagnitudes)) {
+        !tables.next(shRows * read.shMagnitudeLength, read.shMagnitudes) ||
+        !hasFiniteTables(read)) {
         return kFileDamaged;
     }
     *set = read;

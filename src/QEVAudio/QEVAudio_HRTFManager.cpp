@@ -19,7 +19,9 @@ int HRTFManager::init(int sampleRate) {
 }
 
 int HRTFManager::registerDataSet(const HRTFDataSet* set, int* index) {
-    if (!set || !isComplete(*set) || !isUsable(*set)) return kInvalidParameter;
+    if (!set || !isComplete(*set) || !isUsable(*set) || !hasFiniteTables(*set)) {
+        return kInvalidParameter;
+    }
     if (sets_.size() == kMaxDataSets) return kOperationFailed;
     if (hostRate_ == 0) return kNotInitialised;
     if (index) *index = int(sets_.size());

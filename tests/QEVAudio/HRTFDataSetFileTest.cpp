@@ -115,7 +115,7 @@ TEST(HRTFDataSetFile, RefusesImagesThatEndEarly) {
     }
 }
 
-TEST(HRTFDataSetFile, RefusesDamagedHeaders) {
+TEST(HRTFDataSetFile, RefusesDamagedHeadersAndTables) {
     constexpr int big = std::numeric_limits<int>::max();
     const struct {
         const char* field;
@@ -133,6 +133,9 @@ TEST(HRTFDataSetFile, RefusesDamagedHeaders) {
         {"highest elevation", 40, {0x7F800000, 0x7FC00000}},
         {"rings", 52, {0, -1, 360, big}},
         {"directions", 124, {0, -1, 2, 0xFFFFE, big}},
+        {"last tap", 136 + 4 * (6 * 42 - 1), {0x7F800000, 0x7FC00000}},
+        {"last tap of the harmonics", 1176 + 4 * (8 * 85 - 1), {0x7F800000, 0x7FC00000}},
+        {"last magnitude", 3900 + 4 * (8 * 3 - 1), {0x7F800000, 0x7FC00000}},
     };
     const Image good = smallImage();
     for (const auto& c : cases) {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
+
 #include "QEVAudio/QEVAudio_Status.h"
 #include "UnitHRTFDataSet.h"
 
@@ -65,6 +67,9 @@ TEST(HRTFManager, RefusesSetsThatCantBeRendered) {
     damaged = unit.set;
     damaged.ringCount = 0;
     EXPECT_EQ(manager.registerDataSet(&damaged, nullptr), kInvalidParameter);
+    UnitHRTFDataSet notFinite;
+    notFinite.hrirs.back() = NAN;
+    EXPECT_EQ(manager.registerDataSet(&notFinite.set, nullptr), kInvalidParameter);
 }
 
 } // namespace
