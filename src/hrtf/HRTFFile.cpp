@@ -40,6 +40,8 @@ static_assert(sizeof(Header) == 16 && sizeof(Format) == 32 && sizeof(ShellHeader
 
 /// Far above any filter, and far below what the sizes of transforms can hold.
 constexpr uint32_t maxLength = 1 << 24;
+/// A shell without samples costs the file nothing, but conversions allocate for each channel.
+constexpr uint32_t maxChannelCount = 1024;
 
 bool readFormat(const qevAudioSerializer& file, HRTF& set, uint32_t& shellCount) {
     Format format;
@@ -47,7 +49,7 @@ bool readFormat(const qevAudioSerializer& file, HRTF& set, uint32_t& shellCount)
     const float sampleRate = float(format.sampleRate);
     if (format.representation > uint32_t(HRTF::Representation::SphericalHarmonics) ||
         format.domain > uint32_t(HRTF::Domain::Polar) || format.length > maxLength ||
-        !std::isfinite(sampleRate) || sampleRate <= 0.0f)
+        format.channelCount > maxChannelCount || !std::isfinite(sampleRate) || sampleRate <= 0.0f)
         return false;
 
     set.reset(format.channelCount, format.length, sampleRate,

@@ -70,6 +70,52 @@ TEST(HRTFFile, ReadsBackWhatItWrote) {
     }
 }
 
+TEST(HRTFFile, HasItsBytesInThePlacesThatOtherProgramsKnow) {
+    using namespace std::string_view_literals;
+    // clang-format off
+    constexpr auto bytes =
+        "QEVAHRTF" "\0\0" "\1\0" "\0\0\0\0"         // flags, version 1
+        "\0\0\0\0" "\2\0\0\0" "\1\0\0\0"            // sampled, magnitudes, one shell
+        "\2\0\0\0" "\2\0\0\0" "\2\0\0\0"            // channels, taps, values of a filter
+        "\0\0\0\0\0\x70\xE7\x40"                    // 48000 Hz
+        "\2\0\0\0" "\0\0\xC0\x3F"                   // two samples at 1.5 m
+        "\0\0\x80\x3F" "\0\0\x00\x40" "\0\0\x40\x40" "\0\0\x80\x40" // left: 1 2, 3 4
+        "\0\0\xA0\x40" "\0\0\xC0\x40" "\0\0\xE0\x40" "\0\0\x00\x41" // right: 5 6, 7 8
+        "\0\0\x10\x41" "\0\0\x20\x41" "\0\0\x30\x41" "\0\0\x40\x41" // delays: 9 10, 11 12
+        "\0\0\x50\x41" "\0\0\x60\x41" "\0\0\x70\x41"                // direction 13 14 15
+        "\0\0\x80\x41" "\0\0\x88\x41" "\0\0\x90\x41"sv;             // direction 16 17 18
+    // clang-format on
+    const std::vector<unsigned char> file(bytes.begin(), bytes.end());
+    HRTF set;
+    ASSERT_TRUE(HRTF::readInternalHRTF(file.data(), file.size(), set));
+    EXPECT_EQ(set.domain(), Domain::Magnitude);
+    EXPECT_EQ(set.sampleRate(), 48000.0f);
+    ASSERT_EQ(set.shellCount(), 1u);
+    const HRTF::Shell& shell = set.shell(0);
+    EXPECT_EQ(shell.radius, 1.5f);
+    for (size_t s = 0; s < 2; ++s) {
+        for (size_t ear = 0; ear < 2; ++ear) {
+            for (size_t k = 0; k < 2; ++k)
+                EXPECT_EQ(shell.filter(ear, s)[k], float(1 + 4 * ear + 2 * s + k));
+            EXPECT_EQ(shell.delays.row(ear)[s], float(9 + 2 * ear + s));
+        }
+        for (size_t axis = 0; axis < 3; ++axis)
+            EXPECT_EQ(shell.directions[s][axis], float(13 + 3 * s + axis));
+    }
+    EXPECT_EQ(write(set), file);
+}
+
+/// A shell without samples takes no bytes, however many channels it has.
+TEST(HRTFFile, RefusesMoreChannelsThanAnyHeadHas) {
+    HRTF set(2, 10, 48000.0f, Representation::Sampled, Domain::Time);
+    set.addShell(1.0f, 0);
+    auto file = write(set);
+    for (const uint32_t channels : {1024u, 1025u, UINT32_MAX}) {
+        std::memcpy(&file[28], &channels, 4);
+        EXPECT_EQ(HRTF::readInternalHRTF(file.data(), file.size(), set), channels == 1024);
+    }
+}
+
 TEST(HRTFFile, RefusesDamagedFilesAndLeavesTheSetAlone) {
     const auto file = write(numberedSet(Representation::Sampled, Domain::Magnitude, 2));
     HRTF set = numberedSet(Representation::SphericalHarmonics, Domain::Time, 1);
