@@ -69,6 +69,18 @@ void liftSilence(float* logarithms, size_t count) {
     for (size_t k = 0; k < count; ++k) logarithms[k] = std::max(lowest, logarithms[k]);
 }
 
+/// For a fit that interpolates, where a silent direction would silence all around it.
+HRTF withSilenceLifted(const HRTF& set) {
+    HRTF lifted = set;
+    for (size_t i = 0; i < set.shellCount(); ++i) {
+        HRTF::Shell& shell = lifted.editShell(i);
+        for (size_t channel = 0; channel < set.channelCount(); ++channel)
+            for (size_t sample = 0; sample < shell.sampleCount; ++sample)
+                liftSilence(shell.filter(channel, sample), set.valuesPerFilter());
+    }
+    return lifted;
+}
+
 bool fitShell(const HRTF& set, const HRTF::Shell& source, size_t order, HRTF::Shell& target) {
     const ArrayList<Evidence> evidence = gatherEvidence(source, order);
     const math::Matrix<float> harmonics = harmonicsOf(evidence, order);
@@ -106,8 +118,11 @@ bool HRTF::convertToSH(HRTF& output, const SHConversion& conversion,
         return true;
     }
     output.reset(channelCount_, length_, sampleRate_, Representation::SphericalHarmonics, domain_);
-    if (conversion.method == SHConversion::Method::MonteCarlo)
-        return convertToSHNaiveMonteCarlo(output, conversion, scratch);
+    if (conversion.method == SHConversion::Method::MonteCarlo) {
+        if (domain_ != Domain::LogMagnitude)
+            return convertToSHNaiveMonteCarlo(output, conversion, scratch);
+        return withSilenceLifted(*this).convertToSHNaiveMonteCarlo(output, conversion, scratch);
+    }
     if (conversion.method == SHConversion::Method::TimeAligned && domain_ == Domain::Spectrum)
         return convertToSHTimeAligned(output, conversion, scratch);
     return convertToSHNaiveLeastSquares(output, conversion);

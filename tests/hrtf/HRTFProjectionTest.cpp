@@ -61,6 +61,25 @@ TEST(HRTFProjection, EndsWithTheFirstOrderThatGainsNothing) {
     }
 }
 
+TEST(HRTFProjection, FitsTheLogarithmOfSilence) {
+    const Directions directions = evenDirections(9);
+    HRTF set(1, 4, 48000.0f, HRTF::Representation::Sampled, Domain::LogMagnitude), output;
+    HRTF::Shell& shell = addSampledShell(set, directions);
+    for (size_t s = 0; s < directions.size(); ++s) {
+        // Silent everywhere, in one direction, and nowhere.
+        const float bins[] = {-INFINITY, s == 0 ? -INFINITY : 0.0f, 1.0f};
+        std::copy_n(bins, 3, shell.filter(0, s));
+        shell.delays.row(0)[s] = 0.0f;
+    }
+    HRTF::ThreadLocalData scratch;
+    ASSERT_TRUE(set.convertToSH(
+        output, {.method = HRTF::SHConversion::Method::MonteCarlo, .order = 0}, scratch));
+    // Order 0 is the mean, and silence is the smallest normal float, 10 to the −37.93.
+    const float means[] = {-37.93f, -37.93f / float(directions.size()), 1.0f};
+    for (int k = 0; k < 3; ++k)
+        EXPECT_NEAR(atDirection(output, 0, k, directions[0]), means[k], 1e-3f) << k;
+}
+
 TEST(HRTFProjection, RefusesDirectionsWithGaps) {
     HRTF set(1, 4, 48000.0f, HRTF::Representation::Sampled, Domain::Time), output;
     addSampledShell(set, {{1.0f, 0.0f, 0.0f}, {0.0f, 1.0f, 0.0f}, {0.0f, 0.0f, 1.0f}});
