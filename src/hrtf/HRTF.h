@@ -271,7 +271,8 @@ public:
     /// Multiplies bins 0 to H of every filter. False for time taps.
     bool applyEQCurve(const float* curve);
 
-    /// False unless both sets have shells and agree in channels, length and sample rate.
+    /// False unless both sets have shells and agree in channels, length and sample rate. An
+    /// unknown metric compares nothing, and leaves the average as it is.
     bool compareTo(const HRTF& other, const Comparison&, ComparisonResult&) const;
 
 private:

@@ -69,6 +69,12 @@ bool HRTF::compareTo(const HRTF& other, const Comparison& settings,
         sampleRate_ != other.sampleRate_ || length_ != other.length_)
         return false;
 
+    if (settings.metric > Comparison::Metric::Decibels) {
+        result.minimum = std::numeric_limits<float>::infinity();
+        result.maximum = -result.minimum;
+        return true;
+    }
+
     Differences differences(*this, other, settings);
     if (settings.direction != Direction{}) {
         differences.add(settings.direction);

@@ -210,7 +210,8 @@ bool HRTF::readHeaderlessHRTF(const char* path, HRTF& output, Representation rep
 
 bool HRTF::readHeaderlessHRTF(const qevAudioSerializer& file, HRTF& output,
                               Representation representation, Domain domain) {
-    if (!file.read || !file.seek) return false;
+    if (!file.read || !file.seek || representation > Representation::SphericalHarmonics)
+        return false;
     const bool stored = representation == Representation::Sampled
                             ? domain == Domain::Spectrum || domain == Domain::Magnitude
                             : domain == Domain::LogMagnitude;

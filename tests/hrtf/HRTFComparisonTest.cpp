@@ -46,6 +46,13 @@ TEST(HRTFComparison, MeasuresTheDistanceInEachDirection) {
     EXPECT_NEAR(result.minimum, -20.0f, 1e-4f);
     EXPECT_NEAR(result.maximum, -20.0f, 1e-4f);
     EXPECT_NEAR(result.average, 20.0f, 1e-4f);
+
+    settings.metric = Metric(2); // compares nothing
+    result.average = 7.0f;
+    ASSERT_TRUE(quiet.compareTo(loud, settings, result));
+    EXPECT_EQ(result.minimum, INFINITY);
+    EXPECT_EQ(result.maximum, -INFINITY);
+    EXPECT_EQ(result.average, 7.0f);
 }
 
 TEST(HRTFComparison, KeepsToItsBandAndDirection) {

@@ -117,6 +117,8 @@ TEST(HeaderlessHRTFFile, ConvertsToWhatTheFileHasNot) {
     EXPECT_EQ(set.domain(), Domain::Time);
     // The sum of the bins 10, (11, ∓11) and 12, divided by 4.
     EXPECT_NEAR(filter(set, 0, 1)[0], 11.0f, 1e-4f);
+    for (const Domain domain : {Domain::Spectrum, Domain::LogMagnitude})
+        EXPECT_FALSE(File({1.0f}).read(set, Representation(2), domain));
 }
 
 TEST(HeaderlessHRTFFile, RefusesDamagedFilesAndLeavesTheSetAlone) {
