@@ -113,6 +113,7 @@ qevAudioResult AudioProfiler::SendPacket(ProfilerMessage message) {
         enet_packet_destroy(packet);
         return qevAudioError_Unknown;
     }
+    enet_host_flush(host_); // the next poll may be long in coming
     told_[message] = metrics_[message];
     return qevAudioSuccess;
 }
@@ -129,7 +130,7 @@ void AudioProfiler::EndScopeTrace() {
 
     const int64_t window = (now - windowStart_).nanoseconds;
     if (window < kWindowNanoseconds) return;
-    metrics_[CPULoad] = 100.0f * float(busyNanoseconds_) / float(window);
+    Report(CPULoad, 100.0f * float(busyNanoseconds_) / float(window));
     windowStart_ = now;
     busyNanoseconds_ = 0;
 }

@@ -18,6 +18,7 @@ using namespace std::chrono_literals;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
+using testing::StartsWith;
 
 uint16_t findFreePort() {
     const ENetSocket socket = enet_socket_create(ENET_SOCKET_TYPE_DATAGRAM);
@@ -84,16 +85,27 @@ protected:
     /// Plays block after block until the condition holds.
     template <typename Condition>
     bool playUntil(Tool& tool, Condition condition) {
+        return waitUntil(tool, condition, [&] { update(); });
+    }
+    bool playUntilRead(Tool& tool, const char* text) {
+        return playUntil(tool, [&] { return testing::Value(tool.texts, Contains(text)); });
+    }
+
+    /// Nothing plays meanwhile, so the tool gets only what has been sent.
+    bool waitUntilRead(Tool& tool, const char* start) {
+        return waitUntil(
+            tool, [&] { return testing::Value(tool.texts, Contains(StartsWith(start))); }, [] {});
+    }
+
+    template <typename Condition, typename Meanwhile>
+    bool waitUntil(Tool& tool, Condition condition, Meanwhile meanwhile) {
         const auto deadline = std::chrono::steady_clock::now() + 20s;
         while (!condition() && std::chrono::steady_clock::now() < deadline) {
-            update();
+            meanwhile();
             tool.poll();
             std::this_thread::sleep_for(1ms);
         }
         return condition();
-    }
-    bool playUntilRead(Tool& tool, const char* text) {
-        return playUntil(tool, [&] { return testing::Value(tool.texts, Contains(text)); });
     }
 
     AudioProfiler profiler;
@@ -123,6 +135,7 @@ TEST_F(AudioProfilerTest, TellsAToolWhatThereIsAndThenWhatChanges) {
     earlyReflections = false;
     EXPECT_EQ(profiler.SetNumSpatializedSounds(0), qevAudioSuccess);
     EXPECT_EQ(profiler.SetNumAmbisonicSounds(1), qevAudioSuccess);
+    ASSERT_TRUE(waitUntilRead(tool, "12:1.000000"));
     ASSERT_TRUE(playUntilRead(tool, "31:0.300000"));
     EXPECT_THAT(tool.read(),
                 ElementsAre("11:0.000000", "12:1.000000", "16:0.000000", "31:0.300000"));
@@ -210,6 +223,11 @@ TEST_F(AudioProfilerTest, MeasuresTheShareOfTimeInScopes) {
     // Threads sleep for longer than they ask, so the expected share is measured, from both sides.
     using Seconds = std::chrono::duration<double>;
     const auto now = [] { return std::chrono::steady_clock::now(); };
+    profiler.SetEnabled(true);
+    Tool tool(profiler.port);
+    ASSERT_TRUE(playUntilRead(tool, "34:0.750000"));
+    profiler.SetEnabled(false);
+
     const auto windowBegins = now();
     profiler.SetEnabled(true);
     const auto windowBegan = now();
@@ -228,12 +246,8 @@ TEST_F(AudioProfilerTest, MeasuresTheShareOfTimeInScopes) {
     profiler.EndScopeTrace();
     const auto windowEnded = now();
 
-    Tool tool(profiler.port);
-    ASSERT_TRUE(playUntilRead(tool, "34:0.750000"));
-    double load = -1.0;
-    for (const std::string& text : tool.texts) {
-        if (text.starts_with("10:")) load = std::stod(text.substr(3));
-    }
+    ASSERT_TRUE(waitUntilRead(tool, "10:"));
+    const double load = std::stod(tool.texts.back().substr(3));
     const Seconds leastBusy = scopeEnds - scopeBegan;
     const Seconds mostBusy = (scopeEnded - scopeBegins) + (windowEnded - windowEnds);
     EXPECT_GE(load, 100.0 * (leastBusy / Seconds(windowEnded - windowBegins)) - 1e-3);
