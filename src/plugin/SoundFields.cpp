@@ -19,19 +19,17 @@ qevAudioResult callStream(const Slot* slot,
     return function(slot->stream, arguments...);
 }
 
-/// Writes a block with one of the context's functions, which takes `arguments` last.
-template <typename Function, typename... Arguments>
-qevAudioResult decode(const Slot* slot, const float* input, float* stereo, Function function,
-                      Arguments... arguments) {
+/// Writes a block with a function that calls the context. It runs under the lock, and only for a
+/// slot with a stream.
+template <typename Function>
+qevAudioResult decode(const Slot* slot, float* stereo, Function process) {
     if (!slot) return qevAudioError_InvalidParam;
     XAQGlobalState& layer = s_xaq_globals;
     const std::lock_guard lock(layer.lock);
     for (XAQSpatializerInstance& voice : layer.voices)
         if (voice.ambisonic == slot && voice.state == XAQSpatializerInstance::Taken)
             voice.state = XAQSpatializerInstance::Processed;
-    const qevAudioResult result =
-        slot->stream ? function(layer.context, slot->stream, input, stereo, arguments...)
-                     : qevAudioError_InvalidParam;
+    const qevAudioResult result = slot->stream ? process() : qevAudioError_InvalidParam;
     if (result && stereo) std::fill_n(stereo, 2 * slot->frames, 0.0f);
     return result;
 }
@@ -84,14 +82,19 @@ qevAudioResult XAQ_GetAmbisonicRenderMode(Slot* slot, int* mode) {
 // Rendering
 
 qevAudioResult XAQ_SpatializeAmbisonicInterleaved(Slot* slot, const float* input, float* stereo) {
-    return decode(slot, input, stereo, qevAudio_ProcessAmbisonicStreamInterleaved,
-                  slot ? slot->frames : 0);
+    return decode(slot, stereo, [&] {
+        return qevAudio_ProcessAmbisonicStreamInterleaved(s_xaq_globals.context, slot->stream,
+                                                          input, stereo, slot->frames);
+    });
 }
 
 qevAudioResult XAQ_SpatializeAmbisonicInterleavedInternal(Slot* slot, const float* input,
                                                           float* stereo, int channels) {
-    return decode(slot, input, stereo, qevAudio_ProcessAmbisonicStreamInternalLR, nullptr,
-                  slot ? slot->frames : 0, channels, true);
+    return decode(slot, stereo, [&] {
+        return qevAudio_ProcessAmbisonicStreamInternalLR(s_xaq_globals.context, slot->stream, input,
+                                                         stereo, nullptr, slot->frames, channels,
+                                                         true);
+    });
 }
 
 qevAudioResult XAQ_MonoToAmbisonic(const float* input, float x, float y, float z, int order,

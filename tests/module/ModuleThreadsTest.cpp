@@ -76,4 +76,32 @@ TEST(ModuleThreads, ScriptsChangeEverythingWhileTheMixerPlays) {
     FROM(module, globalScale) = 1.0f;
 }
 
+TEST(ModuleThreads, AScriptDecodesWhileTheBlockLengthChanges) {
+    constexpr int longest = 128;
+    const Module module;
+    const auto initialise = [&](int frames) {
+        return FROM(module, XAQ_InitSpatializerContext)(48000, frames, 0, 100, 1, 6);
+    };
+    ASSERT_EQ(initialise(longest), 0);
+    XAQAmbisonicInstance* slot = nullptr;
+    ASSERT_EQ(FROM(module, XAQ_GetAvailableAmbisonicInstance)(&slot, 1), 0);
+    auto& decode = FROM(module, XAQ_SpatializeAmbisonicInterleaved);
+    auto& decodeChannels = FROM(module, XAQ_SpatializeAmbisonicInterleavedInternal);
+
+    std::atomic<bool> stop = false;
+    std::thread script([&] {
+        float field[4 * longest] = {}, stereo[2 * longest];
+        while (!stop) {
+            EXPECT_EQ(decode(slot, field, stereo), 0);
+            EXPECT_EQ(decodeChannels(slot, field, stereo, 4), 0);
+            std::this_thread::sleep_for(std::chrono::microseconds(100));
+        }
+    });
+    for (int round = 0; round < 10; ++round) initialise(round % 2 ? longest : longest / 2);
+    stop = true;
+    script.join();
+    FROM(module, XAQ_FreeAmbisonicInstance)(slot);
+    FROM(module, XAQ_DeleteSpatializerContext)();
+}
+
 } // namespace
