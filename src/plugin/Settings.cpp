@@ -117,13 +117,17 @@ qevAudioResult XAQ_SpectrumAnalyzerGetSpectrumAmbisonic(void* analyzer, const fl
     return qevAudio_SpectrumAnalyzerGetSpectrumAmbisonic(analyzer, coefficients, magnitudes);
 }
 
-// The profiler
+// The profiler. Its calls have their own answer to a missing context.
 
 qevAudioResult XAQ_SetProfilerEnabled(bool enabled) {
-    return callContext(qevAudio_SetProfilerEnabled, enabled);
+    const std::lock_guard lock(s_xaq_globals.lock);
+    return qevAudio_SetProfilerEnabled(s_xaq_globals.context, enabled);
 }
 
-qevAudioResult XAQ_SetProfilerPort(int port) { return callContext(qevAudio_SetProfilerPort, port); }
+qevAudioResult XAQ_SetProfilerPort(int port) {
+    const std::lock_guard lock(s_xaq_globals.lock);
+    return qevAudio_SetProfilerPort(s_xaq_globals.context, port);
+}
 
 SCRIPT_NAME(BRYK_SetListenerVectors, XAQ_SetListenerVectors);
 SCRIPT_NAME(DYX_SetHeadSize, XAQ_SetHeadSize);

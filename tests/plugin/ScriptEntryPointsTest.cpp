@@ -22,6 +22,13 @@ TEST_F(Scripts, DecideHowManyVoicesTheEffectsHave) {
     EXPECT_FALSE(XAQ_IndexToSpatializerInstance(128));
 }
 
+TEST_F(Scripts, FindNoProfilerWithoutAContext) {
+    EXPECT_EQ(XAQ_SetProfilerEnabled(true), qevAudioError_Unknown);
+    EXPECT_EQ(XAQ_SetProfilerPort(2121), qevAudioError_Unknown);
+    ASSERT_EQ(initialise(), 0);
+    EXPECT_EQ(XAQ_SetProfilerPort(2121), 0);
+}
+
 TEST_F(Scripts, PlaySoundsOfTheirOwn) {
     Voice* voice = nullptr;
     DYX_CreateFreeFieldStream(rate, frames, &voice);
