@@ -82,6 +82,9 @@ int create(UnityAudioEffectState* state) {
     }
     ++instances;
     reflectionSystemEnabled = true;
+    // What scripts set before the first source plays, such as their ray callback, is kept there.
+    void* context;
+    qevAudio_GetPluginContext(&context, ClientType_Effects);
     EarlyReflections(*data);
     return 0;
 }

@@ -7,6 +7,7 @@
 #include "platform/AllocationCount.h"
 #include "plugin/HalvetSpatializer.h"
 #include "plugin/HalvetSpatializerReflection.h"
+#include "plugin/ScriptEntryPoints.h"
 #include "plugin/XAQ_Global.h"
 
 using testing::Each;
@@ -296,11 +297,57 @@ TEST_F(ModuleTest, FollowsAHostThatAnnouncedAnotherBlockLength) {
 }
 
 TEST_F(ModuleTest, PassesTheBusOnWithoutSources) {
+    testing::internal::CaptureStdout();
     Bus bus(module, kFrames);
     EXPECT_EQ(bus.play(music, 2), music);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(), "") << "no refusals in the log";
     const auto quad = bus.play(music, 2, 4);
     EXPECT_THAT(std::vector(&quad[4], &quad[8]), ElementsAre(3, 4, 0, 0));
     EXPECT_EQ(bus.play(music, 2, 1)[1], 3.0f);
+}
+
+/// A box of 6 × 4 × 10 m around the origin.
+void castIntoBox(qevAudioVector3f_ from, qevAudioVector3f_ direction, qevAudioVector3f_* point,
+                 qevAudioVector3f_* normal, float* bands, void*) {
+    const float half[] = {3, 2, 5}, o[] = {from.x, from.y, from.z};
+    const float d[] = {direction.x, direction.y, direction.z};
+    float ways[3], n[3] = {};
+    for (int i = 0; i < 3; ++i) ways[i] = (std::copysign(half[i], d[i]) - o[i]) / d[i];
+    const auto axis = std::min_element(ways, ways + 3) - ways;
+    const float way = ways[axis];
+    n[axis] = -std::copysign(1.0f, d[axis]);
+    *point = {o[0] + way * d[0], o[1] + way * d[1], o[2] + way * d[2]};
+    *normal = {n[0], n[1], n[2]};
+    std::fill_n(bands, 4, 0.5f);
+}
+
+TEST_F(ModuleTest, KeepsTheRayCallbackThatAScriptGaveBeforeAnySource) {
+    Bus bus(module, kFrames);
+    FROM(module, DYX_Unity_AssignRaycastCallback)(castIntoBox, nullptr);
+
+    Source source(module, kFrames);
+    ASSERT_EQ(FROM(module, XAQ_SetReflectionModel)(qevAudioReflectionModel_DynamicBox), 0);
+    source.play(sound);
+    // Blocks move the room by the clock. These eight seconds pass at once.
+    for (int i = 0; i < 160; ++i)
+        FROM(module, qevAudio_UpdateRoomModelInternalNonRealtime)(context(), 0.05f);
+    float size[3], reflectances[6];
+    qevAudioVector3f_ centre;
+    ASSERT_EQ(FROM(module, XAQ_GetRoomDimensions)(size, reflectances, &centre), 0);
+    EXPECT_THAT(size, Pointwise(FloatNear(0.1f), {6, 4, 10}));
+}
+
+TEST_F(ModuleTest, HearsTalkersBestFromTheFront) {
+    const auto heardWhenFacing = [&](float z) {
+        Source talker(module, kFrames); // at z = 2
+        talker.set(Parameter_DirectivityEnabled, 1);
+        talker.spatializer.placement.sourceMatrix[0] =
+            talker.spatializer.placement.sourceMatrix[10] = z;
+        for (int i = 0; i < 3; ++i) talker.play(sound);
+        return energy(talker.play(sound));
+    };
+    // A talker's lowest octave is 3.6 dB weaker behind.
+    EXPECT_NEAR(10 * std::log10(heardWhenFacing(-1) / heardWhenFacing(1)), 3.6, 0.2);
 }
 
 TEST_F(ModuleTest, HasReflectionsWhileAnyBusPlaysTheRoom) {
