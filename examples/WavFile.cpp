@@ -25,7 +25,7 @@ struct Format {
 template <typename Sample>
 std::vector<Sample> samplesOf(const char* data, size_t size) {
     std::vector<Sample> samples(size / sizeof(Sample));
-    std::memcpy(samples.data(), data, samples.size() * sizeof(Sample));
+    if (!samples.empty()) std::memcpy(samples.data(), data, samples.size() * sizeof(Sample));
     return samples;
 }
 

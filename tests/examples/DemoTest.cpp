@@ -58,4 +58,14 @@ TEST(Demo, SoundsComeFromWhereItSays) {
     EXPECT_LT(demo.level(0, 9.5, 9.9), -70);
 }
 
+TEST(Demo, PlaysASoundWithoutSamples) {
+    using namespace std::string_view_literals;
+    const std::string path = testing::TempDir() + "empty.wav";
+    // Mono, 48000 Hz, 16 bits.
+    std::ofstream(path, std::ios::binary)
+        << "RIFF\x24\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x80\xBB\0\0\0\x77\1\0\2\0\x10\0data\0\0\0\0"sv;
+    const std::string command = DEMO_PROGRAM " /dev/null " + path + " > /dev/null";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+}
+
 } // namespace
