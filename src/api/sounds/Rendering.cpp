@@ -43,6 +43,7 @@ private:
     void prepareVoice();
     int blendLength() const;
     void updateOcclusion();
+    void updateRoomLevel();
     void sendToRoom(const float* input);
 
     qevAudioContext_& context_;
@@ -78,8 +79,8 @@ qevAudioResult SoundRendering::render(const float* input, float* left, float* ri
     status |= qevAudioStatus_Rendered;
 
     if (input) {
+        updateRoomLevel();
         sound_.tailSamples = sound_.voice.irLength();
-        sound_.roomLevel = sound_.voice.reverbSendGain();
         if (isHeardByRoom()) sendToRoom(input);
     } else {
         outcome_.add(qevAudio_SourceSetFlag(sound_.traced, qevAudioSourceFlag_Enabled, false));
@@ -141,6 +142,15 @@ void SoundRendering::updateOcclusion() {
     const float open = sent / std::sqrt(distance * distance + 1.0f);
     if (std::isfinite(arrived / open))
         voice.setOcclusionGain(std::clamp(arrived / open, 0.0f, 1.0f));
+}
+
+/// The send undoes the host's distance attenuation. When a source jumps away, the host takes a
+/// block to ramp its gain down, so the send rises a block later.
+void SoundRendering::updateRoomLevel() {
+    const float gain = sound_.voice.reverbSendGain();
+    const bool firstBlock = sound_.tailSamples <= 0;
+    sound_.roomLevel = firstBlock ? gain : std::min(gain, sound_.sendGain);
+    sound_.sendGain = gain;
 }
 
 void SoundRendering::sendToRoom(const float* input) {

@@ -18,7 +18,8 @@ struct Sound {
     uint32_t attenuationMode = 0;
 
     int tailSamples = 0;    ///< For which it still rings without input.
-    float roomLevel = 0.0f; ///< At which the room heard its last block.
+    float sendGain = 0.0f;  ///< The voice's reverb send gain in its last block.
+    float roomLevel = 0.0f; ///< At which the room heard that block.
 
     bool has(uint32_t flag) const { return flags & flag; }
 };
