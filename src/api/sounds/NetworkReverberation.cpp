@@ -1,5 +1,7 @@
 #include "api/sounds/NetworkReverberation.h"
 
+#include "QEVAudio/QEVAudio_Dsp.h"
+
 #include <algorithm>
 
 using QevHQ::Room;
@@ -33,6 +35,14 @@ void NetworkReverberation::process(const float* input, const Room::ReverbParamet
 
     crossover_.split(input, field.frames(), crossoverState_, bandSamples_.data());
     network_.reverb.process(bandSamples_.data(), field, 0, field.frames());
+
+    // What has overflowed would go round in the loops for ever.
+    for (size_t c = 0; c < field.channels(); ++c) {
+        if (QevHQ::Dsp::isFinite(field.channel(c), int(field.frames()))) continue;
+        reset();
+        std::fill_n(field.channel(0), field.channels() * field.frames(), 0.0f);
+        return;
+    }
 }
 
 void NetworkReverberation::update(const Bands& rt60, const Bands& level, const Bands* directions) {

@@ -15,7 +15,8 @@ public:
     /// Forgets all sound.
     void reset();
 
-    /// Adds what the room answers to a block to a first-order field (W Y Z X). Allocates nothing.
+    /// Writes what the room answers to a block into a silent first-order field (W Y Z X). After an
+    /// overflow the field stays silent, and all sound is forgotten. Allocates nothing.
     void process(const float* input, const QevHQ::Room::ReverbParameters& room, float wetLevel,
                  qeva::AudioBuffer& field);
 
