@@ -123,8 +123,13 @@ typedef struct qevAudioSpatializerContextConfiguration {
 QEV_AUDIO_RECORD(qevAudioSpatializerContextConfiguration, 16, BufferLength, 12);
 
 /* Without a configuration the context still has to be initialised. If only the initialisation
- * fails, `context` is valid all the same and may be initialised again. `clientType` isn't used. */
+ * fails, `context` is valid all the same and may be initialised again. Both steps return
+ * qevAudioError_AllocationFailed when memory runs out. `clientType` isn't used. */
 QEV_AUDIO_API qevAudioResult qevAudio_CreateContext(
+    qevAudioContext_** context, const qevAudioSpatializerContextConfiguration* configuration,
+    int32_t clientType);
+/* The same under the name that its lines in the log begin with. */
+QEV_AUDIO_API qevAudioResult qevAudio_CreateContextInternal(
     qevAudioContext_** context, const qevAudioSpatializerContextConfiguration* configuration,
     int32_t clientType);
 
@@ -578,7 +583,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetHRTFEffectPrivateState(qevAudioContext_
 
 enum {
     qevAudioPerformanceCounter_Spatialization = 0,
-    qevAudioPerformanceCounter_SharedReverb = 1 /* the mix-in */
+    qevAudioPerformanceCounter_SharedReverb = 1 /* the mix-in, unless it is idle */
 };
 
 /* Calls since the last reset, and the time that they took. */
@@ -1216,6 +1221,7 @@ enum {
     qevAudioListenerFlag_Shape = 0x2,
     qevAudioListenerFlag_DirectPaths = 0x4,
     qevAudioListenerFlag_IndirectPaths = 0x8,
+    qevAudioListenerFlag_Reserved = 0x10, /* stored and read back, but changes nothing */
     qevAudioListenerFlag_Directivity = 0x20,
     qevAudioListenerFlag_DirectTracing = 0x40 /* direct paths even without DirectPaths */
 };

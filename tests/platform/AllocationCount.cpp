@@ -1,15 +1,41 @@
 #include "AllocationCount.h"
 
+#include <algorithm>
 #include <cerrno>
+#include <cstdint>
 #include <cstdlib>
-
-// `new` and the engine's hooks all end in the C library's allocator, so blocks are counted there.
+#include <new>
 
 namespace {
+
 thread_local size_t blocks = 0;
+thread_local size_t newBlocksLeft = SIZE_MAX;
+
+void* newBlock(size_t size, size_t alignment) {
+    if (newBlocksLeft == 0) throw std::bad_alloc();
+    --newBlocksLeft;
+    void* block;
+    if (posix_memalign(&block, alignment, size ? size : 1) != 0) throw std::bad_alloc();
+    return block;
 }
 
+} // namespace
+
 size_t AllocationCount::total() { return blocks; }
+
+MemoryShortage::MemoryShortage(size_t blocksLeft) { newBlocksLeft = blocksLeft; }
+MemoryShortage::~MemoryShortage() { newBlocksLeft = SIZE_MAX; }
+
+void* operator new(size_t size) { return newBlock(size, alignof(std::max_align_t)); }
+void* operator new(size_t size, std::align_val_t alignment) {
+    return newBlock(size, std::max(size_t(alignment), alignof(std::max_align_t)));
+}
+void operator delete(void* block) noexcept { std::free(block); }
+void operator delete(void* block, size_t) noexcept { std::free(block); }
+void operator delete(void* block, std::align_val_t) noexcept { std::free(block); }
+void operator delete(void* block, size_t, std::align_val_t) noexcept { std::free(block); }
+
+// `new` and the engine's hooks all end in the C library's allocator, so blocks are counted there.
 
 #ifndef __has_feature
 #define __has_feature(feature) 0

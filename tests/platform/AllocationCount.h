@@ -13,3 +13,10 @@ private:
 
     const size_t start_ = total();
 };
+
+/// While it lives, this thread's `new` succeeds so many times and then throws.
+class MemoryShortage {
+public:
+    explicit MemoryShortage(size_t blocksLeft);
+    ~MemoryShortage();
+};

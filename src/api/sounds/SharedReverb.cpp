@@ -57,9 +57,11 @@ private:
 uint32_t RoomAnswer::mixInto(Output output) {
     const bool active = hasInput();
     if (!active && playback_.fieldTail <= 0) {
+        const ProfiledScope idle(context_.profiler); // the load is reported in silence, too
         playback_.frame.startNext();
         return qevAudioStatus_Silent;
     }
+    const CountedCall counted(context_, qevAudioPerformanceCounter_SharedReverb);
     uint32_t status = active ? qevAudioStatus_Rendered : qevAudioStatus_Silent;
 
     std::fill_n(playback_.field.channel(0), 4 * frames_, 0.0f);
@@ -153,12 +155,8 @@ qevAudioResult mixIn(qevAudioContext_* context, const float* ambisonic, uint32_t
                      bool valid, Output output, const char* function) {
     const ContextCall call(context, valid, function);
     if (call.refusal()) return call.refusal();
-    const auto& enabled = context->enabled;
-    if (!enabled[qevAudioEnable_EarlyReflections] && !enabled[qevAudioEnable_LateReverberation] &&
-        !enabled[qevAudioEnable_GenericReverberation])
-        return qevAudioError_ReverbDisabled;
+    if (!context->roomAnswers()) return qevAudioError_ReverbDisabled;
 
-    const CountedCall counted(*context, qevAudioPerformanceCounter_SharedReverb);
     const uint32_t bits = RoomAnswer(*context, ambisonic).mixInto(output);
     if (status) *status = bits;
     return qevAudioSuccess;

@@ -3,6 +3,8 @@
 #include "api/sounds/SoundCall.h"
 #include "platform/SampleMemory.h"
 
+#include <new>
+
 namespace {
 
 /// What contexts have before the application describes its room: walls as of a furnished one, and a
@@ -41,30 +43,47 @@ qevAudioResult initialise(qevAudioContext_& context,
     return qevAudioSuccess;
 }
 
-} // namespace
-
-qevAudioResult qevAudio_CreateContext(qevAudioContext_** out,
-                                      const qevAudioSpatializerContextConfiguration* configuration,
-                                      int32_t) {
-    constexpr const char* reporter = "qevAudio_CreateContextInternal";
-    if (!out) {
-        qevAudioInternal_Log(reporter, "Invalid parameter");
-        return qevAudioError_InvalidParam;
-    }
+/// Writes `out` only when the context stands.
+qevAudioResult create(qevAudioContext_** out) {
     auto context = std::make_unique<qevAudioContext_>();
     context->shared.room = furnishedRoom();
-    if (auto failure = context->traced.create()) {
-        qevAudioInternal_Log(reporter, "An error occured during context creation");
-        return failure;
-    }
+    if (auto failure = context->traced.create()) return failure;
     context->shared.roomAnalyzer.room = context->shared.room;
     context->shared.roomAnalyzer.callback = castRayIntoScene;
     context->shared.roomAnalyzer.userData = context->traced.scene;
     *out = context.release();
+    return qevAudioSuccess;
+}
+
+/// Runs a step that builds something, and logs one line when it fails or runs out of memory.
+template <typename Step>
+qevAudioResult build(const char* reporter, const char* failureMessage, Step step) try {
+    const qevAudioResult result = step();
+    if (result) qevAudioInternal_Log(reporter, "%s", failureMessage);
+    return result;
+} catch (const std::bad_alloc&) {
+    qevAudioInternal_Log(reporter, "Error: out of memory!");
+    return qevAudioError_AllocationFailed;
+}
+
+} // namespace
+
+qevAudioResult qevAudio_CreateContext(qevAudioContext_** out,
+                                      const qevAudioSpatializerContextConfiguration* configuration,
+                                      int32_t clientType) {
+    return qevAudio_CreateContextInternal(out, configuration, clientType);
+}
+
+qevAudioResult qevAudio_CreateContextInternal(
+    qevAudioContext_** out, const qevAudioSpatializerContextConfiguration* configuration, int32_t) {
+    if (!out) return REFUSE("Invalid parameter");
+    if (auto failure = build(__func__, "An error occured during context creation",
+                             [&] { return create(out); }))
+        return failure;
     if (!configuration) return qevAudioSuccess;
 
     const qevAudioResult result = qevAudio_InitializeContext(*out, configuration);
-    if (result) qevAudioInternal_Log(reporter, "An error occured during initialization");
+    if (result) qevAudioInternal_Log(__func__, "An error occured during initialization");
     return result;
 }
 
@@ -88,11 +107,9 @@ qevAudioResult qevAudio_InitializeContext(
     const std::lock_guard lock(context->mutex);
     context->playback.reset();
     context->traced.clearSources();
-    const qevAudioResult result = initialise(*context, *configuration);
-    if (result) {
-        context->traced.clearSources();
-        qevAudioInternal_Log(__func__, "An error occured during initialization");
-    }
+    const qevAudioResult result = build(__func__, "An error occured during initialization",
+                                        [&] { return initialise(*context, *configuration); });
+    if (result) context->traced.clearSources();
     return result;
 }
 
@@ -119,6 +136,12 @@ qevAudioResult qevAudio_Enable(qevAudioContext_* context, int32_t feature, int32
     if (on != context->enabled[feature]) {
         Playback& playback = *context->playback;
         if (feature == qevAudioEnable_EarlyReflections && on) playback.reflections.clear();
+        if (!context->roomAnswers()) {
+            // No mix-in has played these out.
+            playback.reflections.clear();
+            playback.fieldToEars.reset();
+            playback.fieldTail = 0;
+        }
         if (feature == qevAudioEnable_LateReverberation ||
             feature == qevAudioEnable_GenericReverberation) {
             playback.frame.startNext();

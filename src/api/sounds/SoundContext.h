@@ -25,6 +25,13 @@ struct qevAudioContext_ {
         return features;
     }();
 
+    /// Whether any feature is on that the mix-in plays.
+    bool roomAnswers() const {
+        return enabled[qevAudioEnable_EarlyReflections] ||
+               enabled[qevAudioEnable_LateReverberation] ||
+               enabled[qevAudioEnable_GenericReverberation];
+    }
+
     int reflectionModel = qevAudioReflectionModel_Automatic;
     int reflectionBounceCount = 24;
     QevHQ::Room::Bands clutter{};

@@ -23,7 +23,8 @@ qevAudioResult TracedScene::create() {
 
     const qevAudioListenerConfiguration ears{
         qevAudioListenerFlag_Enabled | qevAudioListenerFlag_Shape |
-            qevAudioListenerFlag_IndirectPaths | qevAudioListenerFlag_DirectTracing,
+            qevAudioListenerFlag_IndirectPaths | qevAudioListenerFlag_Reserved |
+            qevAudioListenerFlag_DirectTracing,
         0, qevAudioChannelLayout_SphericalHarmonics, 0, kChannels};
     if (auto failure = qevAudio_CreateListener(context, &listener, &ears)) return failure;
     qevAudio_ListenerSetPropertyf(listener, qevAudioListenerProperty_RayFactor, 1.0f);

@@ -3,6 +3,8 @@
 #include <numeric>
 
 #include "SoundWorld.h"
+#include "api/sounds/SoundContext.h"
+#include "math/LargestError.h"
 #include "platform/AllocationCount.h"
 
 namespace {
@@ -21,6 +23,22 @@ std::vector<float> noise(int count) {
 
 float energy(const std::vector<float>& samples) {
     return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0f);
+}
+
+/// A box around the listener whose walls reflect all bands alike.
+void setRoom(SoundWorld& world, float width, float height, float depth, float reflectance) {
+    const std::vector<float> bands(24, reflectance);
+    ASSERT_EQ(qevAudio_SetAdvancedBoxRoomParametersUnity(world.context, true, bands.data(), width,
+                                                         height, depth, 0, 0, 0),
+              qevAudioSuccess);
+}
+
+/// What the room alone answers at the left ear to a block of sound 0.
+const std::vector<float>& answerTo(SoundWorld& world, const std::vector<float>& input) {
+    world.render(0, input.data());
+    std::ranges::fill(world.left, 0.0f);
+    world.mixIn();
+    return world.left;
 }
 
 TEST(Sounds, KeepTheirRangesWhenTheUnitChanges) {
@@ -55,6 +73,54 @@ TEST(Sounds, AreHeardFromWhereTheyAreAsTheListenerSeesThem) {
     EXPECT_GT(leftOverRight(0, 0, -2), 6);
 }
 
+TEST(Sounds, OfTalkersAreLoudestWhereTheyFace) {
+    const std::vector<float> input = noise(1024);
+    const auto heard = [&](float facingZ, int32_t feature) {
+        SoundWorld world;
+        world.enable(feature);
+        setRoom(world, 8, 3, 8, 0.3f);
+        qevAudio_SetAudioSourceFlags(world.context, 0, qevAudioSoundFlag_Directivity);
+        qevAudio_SetAudioSourceVectors(world.context, 0, 0, 0, -1, 0, 0, facingZ, 0, 1, 0);
+        for (int block = 0; block < 4; ++block) answerTo(world, input);
+        const float room = energy(world.left);
+        world.render(0, input.data());
+        return std::pair(energy(world.left), room);
+    };
+    const auto [front, sentFromFront] = heard(1, qevAudioEnable_LateReverberation);
+    const auto [behind, sentFromBehind] = heard(-1, qevAudioEnable_LateReverberation);
+    EXPECT_GT(front, 10 * behind); // above 3 kHz a talker is more than 16 dB weaker behind
+    EXPECT_GT(sentFromFront, 2 * sentFromBehind);
+}
+
+/// A cut of the camera. The host fades the input with the distance, in a ramp over the block.
+TEST(Sounds, DoNotBurstOutWhenTheyJumpAway) {
+    SoundWorld world;
+    world.enable(qevAudioEnable_EarlyReflections);
+    world.enable(qevAudioEnable_LateReverberation);
+    const std::vector<float> source = noise(80 * 1024);
+    const float* next = source.data();
+    const auto gainAt = [](float metres) {
+        return qevAudioShared_CalculateInverseSquaredAttenuationRS3D(metres, 0, 0.25f, 250);
+    };
+    float gain = gainAt(2);
+    const auto peakAt = [&](float metres) {
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -metres);
+        LargestError peak;
+        for (int block = 0; block < 40; ++block) {
+            std::vector<float> input(1024);
+            for (int i = 0; i < 1024; ++i)
+                input[i] = *next++ * std::lerp(gain, gainAt(metres), float(i) / 1024);
+            gain = gainAt(metres);
+            world.render(0, input.data());
+            world.mixIn();
+            for (const float sample : world.left) peak.add(sample);
+        }
+        return peak.value();
+    };
+    const double before = peakAt(2), after = peakAt(300);
+    EXPECT_LT(after, before);
+}
+
 TEST(Sounds, RingOutWithoutInput) {
     SoundWorld world(64);
     const std::vector<float> input = noise(64);
@@ -72,11 +138,49 @@ TEST(Sounds, LeaveLateReverberationForAsLongAsItRings) {
     const std::vector<float> input = noise(1024);
     world.render(0, input.data());
     std::vector<uint32_t> status;
-    for (int block = 0; block < 26; ++block) status.push_back(world.mixIn());
-    std::vector<uint32_t> expected(24, qevAudioStatus_Rendered);
+    // The room rings for 0.4 s: 9 partitions of 2048 samples, after a delay of one more.
+    for (int block = 0; block < 22; ++block) status.push_back(world.mixIn());
+    std::vector<uint32_t> expected(20, qevAudioStatus_Rendered);
     expected.push_back(qevAudioStatus_Rendered | qevAudioStatus_Silent);
     expected.push_back(qevAudioStatus_Silent);
     EXPECT_EQ(status, expected);
+
+    uint64_t calls;
+    double microseconds;
+    qevAudio_GetPerformanceCounter(world.context, qevAudioPerformanceCounter_SharedReverb, &calls,
+                                   &microseconds);
+    EXPECT_EQ(calls, status.size() - 1) << "the idle one isn't counted";
+}
+
+TEST(Sounds, LeaveNoReverberationInARoomThatAbsorbsEverything) {
+    for (const bool network : {false, true}) {
+        SoundWorld world;
+        world.enable(qevAudioEnable_LateReverberation);
+        qevAudio_Enable(world.context, qevAudioEnable_GenericReverberation, network);
+        setRoom(world, 4, 3, 5, 0);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
+        float sum = 0;
+        for (int block = 0; block < 8; ++block) sum += energy(answerTo(world, noise(1024)));
+        EXPECT_EQ(sum, 0) << "network: " << network;
+    }
+}
+
+/// Late reverberation serves every room, so it may have no echoes of its own.
+TEST(Sounds, LeaveLateReverberationWithoutSlaps) {
+    constexpr int window = 256;
+    SoundWorld world(window);
+    world.enable(qevAudioEnable_LateReverberation);
+    setRoom(world, 4, 2.5f, 5, 0.7f);
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
+    std::vector<float> input(window), levels;
+    for (int block = 0; block < 60; ++block) {
+        input[0] = block == 0;
+        levels.push_back(10 * std::log10(energy(answerTo(world, input))));
+    }
+    const size_t loudest = std::ranges::max_element(levels) - levels.begin();
+    for (size_t i = loudest + 1; i <= loudest + SoundWorld::rate / 10 / window; ++i) {
+        EXPECT_LT(levels.at(i) - levels[i - 1], 5) << i;
+    }
 }
 
 /// A single bad sample must not stay in a filter or a loop.
@@ -95,6 +199,24 @@ TEST(Sounds, SurviveInputThatIsNoNumber) {
         world.mixIn();
     }
     EXPECT_TRUE(std::isfinite(energy(world.left)) && energy(world.left) > 0);
+}
+
+TEST(Sounds, ReverberateAgainAfterTheNetworkHasOverflowed) {
+    const std::vector<float> input = noise(1024);
+    for (const auto& [sample, metres] : {std::pair(1e38f, 4.0f), {1.0f, 1e-12f}}) {
+        SoundWorld world;
+        world.enable(qevAudioEnable_LateReverberation);
+        world.enable(qevAudioEnable_GenericReverberation);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -100); // its reverb send is loud
+        setRoom(world, metres, metres, metres, 1);
+        std::vector<float> bad = input;
+        bad[7] = sample;
+        answerTo(world, bad);
+        setRoom(world, 4, 4, 4, 0.7f);
+        for (int block = 0; block < 20; ++block) answerTo(world, input);
+        const float heard = energy(world.left);
+        EXPECT_TRUE(std::isfinite(heard) && heard > 0) << sample << " in " << metres << " m";
+    }
 }
 
 /// A sound that the room doesn't hear may play on while another one begins.
@@ -200,6 +322,22 @@ TEST(Sounds, DoNotRingOnFromLongAgo) {
     }
 }
 
+/// While all its features are off, no mix-in plays out what the room had begun to answer.
+TEST(Sounds, DoNotRingOnFromBeforeTheRoomWasOff) {
+    for (const int32_t feature :
+         {qevAudioEnable_EarlyReflections, qevAudioEnable_LateReverberation}) {
+        SoundWorld world;
+        world.enable(qevAudioEnable_EarlyReflections);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
+        EXPECT_GT(energy(answerTo(world, noise(1024))), 0);
+        qevAudio_Enable(world.context, qevAudioEnable_EarlyReflections, false);
+        world.enable(feature);
+        EXPECT_EQ(energy(answerTo(world, std::vector<float>(1024))), 0) << feature;
+        world.enable(qevAudioEnable_EarlyReflections);
+        EXPECT_GT(energy(answerTo(world, noise(1024))), 0) << feature;
+    }
+}
+
 /// Until the engine can trace it, the room is silent, and says so.
 TEST(Sounds, ArriveDirectlyWhenTheirRoomCannotBeTraced) {
     SoundWorld world;
@@ -244,6 +382,40 @@ TEST(Sounds, StartAnewWhenTheContextIsInitialisedAgain) {
               qevAudioError_InvalidParam);
     EXPECT_EQ(qevAudio_GetAudioSourceRange(world.context, 0, &rangeMin, &rangeMax), 0);
     EXPECT_EQ(rangeMax, 250);
+}
+
+/// The leak checker sees whether all that was built is released.
+TEST(Sounds, HaveNoContextWhereverMemoryRunsOut) {
+    const qevAudioSpatializerContextConfiguration configuration{16, 2, 48000, 64};
+    for (size_t blocks = 0;; ++blocks) {
+        qevAudioContext_* context = nullptr;
+        qevAudioResult result;
+        testing::internal::CaptureStdout();
+        {
+            const MemoryShortage shortage(blocks);
+            result = qevAudio_CreateContext(&context, &configuration, 0);
+        }
+        const std::string log = testing::internal::GetCapturedStdout();
+        if (result) {
+            ASSERT_EQ(result, qevAudioError_AllocationFailed) << blocks;
+            ASSERT_THAT(log, testing::HasSubstr(": Error: out of memory!\n")) << blocks;
+        }
+        if (!context) continue;
+        // A failed initialisation leaves no sounds behind.
+        qevAudioSource source;
+        EXPECT_EQ(qevAudio_SceneGetSource(context->traced.scene, 0, &source) == 0, result == 0);
+        qevAudio_DestroyContext(context);
+        if (result) continue;
+        EXPECT_GT(blocks, 0u);
+        break;
+    }
+}
+
+TEST(Sounds, HaveATracedListenerWithAShapeAndIndirectPaths) {
+    SoundWorld world;
+    uint32_t flags = 0;
+    qevAudio_ListenerGetFlags(world.context->traced.listener, &flags);
+    EXPECT_EQ(flags, 91u);
 }
 
 /// A mode that nobody knows may not repeat the last block.
