@@ -2,9 +2,10 @@
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cstdlib>
+#include <map>
 #include <mutex>
-#include <set>
 
 #include "platform/Allocator.h"
 
@@ -16,7 +17,7 @@ public:
         qeva::Allocator::allocator = allocate;
         qeva::Allocator::deallocator = deallocate;
         live().clear();
-        allocations = 0;
+        allocations = liveBytes = peakBytes = 0;
     }
 
     ~CountingAllocator() {
@@ -31,24 +32,29 @@ public:
     }
 
     static inline size_t allocations = 0;
+    static inline size_t liveBytes = 0;
+    static inline size_t peakBytes = 0;
 
 private:
     static void* allocate(size_t bytes) {
         void* block = std::malloc(bytes);
         std::lock_guard lock(mutex());
-        live().insert(block);
+        live()[block] = bytes;
+        peakBytes = std::max(peakBytes, liveBytes += bytes);
         ++allocations;
         return block;
     }
 
     static void deallocate(void* block) {
         std::lock_guard lock(mutex());
+        if (live().contains(block)) liveBytes -= live()[block];
         EXPECT_EQ(live().erase(block), 1u) << "returned a block that the hook never gave";
         std::free(block);
     }
 
-    static std::set<void*>& live() {
-        static std::set<void*> blocks;
+    /// With their sizes.
+    static std::map<void*, size_t>& live() {
+        static std::map<void*, size_t> blocks;
         return blocks;
     }
     static std::mutex& mutex() {

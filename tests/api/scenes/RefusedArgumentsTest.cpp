@@ -1,13 +1,17 @@
 #include <array>
+#include <cmath>
 #include <functional>
 #include <vector>
 
+#include "api/Meshes.h"
 #include "api/World.h"
+#include "dsp/AudioMaterial.h"
 #include "engine/AudioContext.h"
 #include "engine/AudioListener.h"
 #include "engine/AudioObject.h"
 #include "engine/AudioScene.h"
 #include "engine/AudioSource.h"
+#include "platform/Serializer.h"
 
 namespace {
 
@@ -36,6 +40,7 @@ struct Outputs {
     qevAudioListener listener{};
     qevAudioObject object{};
     qevAudioGeometry geometry{};
+    qevAudioMaterial material{};
     qevAudioHRTF hrtf{};
     void* userData{};
     uint32_t flags = 77;
@@ -258,6 +263,111 @@ TEST(RefusedArguments, NullHandles) {
     qevAudio_DestroySceneResult(result);
 }
 
+TEST(RefusedArguments, GeometriesMaterialsAndHRTFs) {
+    World world;
+    Outputs out;
+    const meshes::Faces box = meshes::box({0, 0, 0}, {1, 1, 1});
+    const qevAudioGeometry mesh = meshes::emptyMesh(world.context);
+    const qevAudioGeometry sphere = meshes::sphere(world.context, {0, 0, 0}, 1);
+    const qevAudioMaterial material = meshes::material(world.context, 0.3f);
+    qevAudioHRTF hrtf;
+    ASSERT_EQ(qevAudio_CreateHRTF(world.context, &hrtf), qevAudioSuccess);
+
+    qeva::MemoryStream nothing{nullptr, 0};
+    const qevAudioSerializer reader{qeva::memoryReadCallback, nullptr, nullptr, &nothing};
+    const qevAudioSerializer writer{nullptr, qeva::memoryWriteCallback, nullptr, &nothing};
+    const char* const nowhere = "/no/such/folder/file";
+    const qevAudioMeshSimplificationParameters noScale{1, NAN, 0.1f, 0}, noError{1, 1, INFINITY, 0};
+    const qevAudioMeshSimplificationParameters unused{0, NAN, NAN, 0};
+
+    expectResults({
+        CALL(qevAudio_CreateGeometry(nullptr, 0, &out.geometry)),
+        CALL(qevAudio_CreateGeometry(world.context, 2, &out.geometry)),
+        CALL(qevAudio_CreateGeometry(world.context, 0, nullptr)),
+        CALL(qevAudio_DestroyGeometry(nullptr)),
+        CALL(qevAudio_GeometrySetFlag(nullptr, 1, true)),
+        CALL(qevAudio_GeometrySetFlags(nullptr, 1)),
+        CALL(qevAudio_GeometryGetFlags(nullptr, &out.flags)),
+        CALL(qevAudio_GeometryGetFlags(mesh, nullptr)),
+        CALL(qevAudio_GeometrySetUserData(nullptr, &out)),
+        CALL(qevAudio_GeometryGetUserData(nullptr, &out.userData)),
+        CALL(qevAudio_GeometryGetUserData(mesh, nullptr)),
+        CALL(qevAudio_GeometryUploadSphere(nullptr, 0, 0, 0, 1)),
+        CALL(qevAudio_GeometryUploadSphere(mesh, 0, 0, 0, 1)),
+        CALL(qevAudio_GeometryUploadSphere(sphere, 0, 0, NAN, 1)),
+        CALL(qevAudio_GeometryUploadSphere(sphere, 0, 0, 0, INFINITY)),
+        CALL(qevAudio_GeometryInitializeMeshSimplificationParameters(nullptr)),
+        CALL(qevAudio_GeometryUploadMesh(mesh, nullptr, nullptr)),
+        CALL(meshes::upload(nullptr, box)),
+        CALL(meshes::upload(sphere, box)),
+        CALL(meshes::upload(mesh, box, nullptr, &noScale)),
+        CALL(meshes::upload(mesh, box, nullptr, &noError)),
+        CALL(meshes::upload(mesh, box, nullptr, &unused), qevAudioSuccess),
+        CALL(qevAudio_GeometryWriteMeshData(nullptr, &writer)),
+        CALL(qevAudio_GeometryWriteMeshData(sphere, &writer)),
+        CALL(qevAudio_GeometryWriteMeshData(mesh, &reader)),
+        CALL(qevAudio_GeometryWriteMeshData(mesh, nullptr)),
+        CALL(qevAudio_GeometryReadMeshData(nullptr, &reader)),
+        CALL(qevAudio_GeometryReadMeshData(sphere, &reader)),
+        CALL(qevAudio_GeometryReadMeshData(mesh, &writer)),
+        CALL(qevAudio_GeometryReadMeshData(mesh, nullptr)),
+        CALL(qevAudio_GeometryReadMeshFile(nullptr, "/dev/null")),
+        CALL(qevAudio_GeometryReadMeshFile(sphere, "/dev/null")),
+        CALL(qevAudio_GeometryReadMeshFile(mesh, nullptr)),
+        CALL(qevAudio_GeometryReadMeshFile(mesh, nowhere)),
+        CALL(qevAudio_GeometryReadMeshFile(mesh, "/dev/null"), qevAudioError_OperationFailed),
+        CALL(qevAudio_GeometryWriteMeshFile(nullptr, "/dev/null")),
+        CALL(qevAudio_GeometryWriteMeshFile(mesh, nullptr)),
+        CALL(qevAudio_GeometryWriteMeshFile(mesh, nowhere)),
+        CALL(qevAudio_GeometryWriteMeshFile(mesh, "/dev/full"), qevAudioError_OperationFailed),
+        CALL(qevAudio_GeometryWriteMeshFileObj(nullptr, "/dev/null")),
+        CALL(qevAudio_GeometryWriteMeshFileObj(mesh, nullptr)),
+        CALL(qevAudio_GeometryWriteMeshFileObj(mesh, nowhere)),
+        CALL(qevAudio_GeometryWriteMeshFileObj(mesh, "/dev/full"), qevAudioError_OperationFailed),
+
+        CALL(qevAudio_CreateMaterial(nullptr, &out.material)),
+        CALL(qevAudio_CreateMaterial(world.context, nullptr)),
+        CALL(qevAudio_DestroyMaterial(nullptr)),
+        CALL(qevAudio_MaterialSetFrequency(nullptr, 0, 500, 0.5f)),
+        CALL(qevAudio_MaterialSetFrequency(material, 3, 500, 0.5f)),
+        CALL(qevAudio_MaterialSetFrequency(material, 0, INFINITY, 0.5f)),
+        CALL(qevAudio_MaterialSetFrequency(material, 0, 500, NAN)),
+        CALL(qevAudio_MaterialReset(nullptr, 0)),
+        CALL(qevAudio_MaterialReset(material, 3)),
+        CALL(qevAudio_MaterialGetFrequencyCount(nullptr, 0, &out.count)),
+        CALL(qevAudio_MaterialGetFrequencyCount(material, 3, &out.count)),
+        CALL(qevAudio_MaterialGetFrequencyCount(material, 0, nullptr)),
+        CALL(qevAudio_MaterialGetFrequencyData(nullptr, 0, 0, &out.number, &out.number)),
+        CALL(qevAudio_MaterialGetFrequencyData(material, 3, 0, &out.number, &out.number)),
+        CALL(qevAudio_MaterialGetFrequencyData(material, 0, 1, &out.number, &out.number)),
+        CALL(qevAudio_MaterialGetFrequencyData(material, 0, 0, nullptr, &out.number)),
+        CALL(qevAudio_MaterialGetFrequencyData(material, 0, 0, &out.number, nullptr)),
+
+        CALL(qevAudio_CreateHRTF(nullptr, &out.hrtf)),
+        CALL(qevAudio_CreateHRTF(world.context, nullptr)),
+        CALL(qevAudio_DestroyHRTF(nullptr)),
+        CALL(qevAudio_HRTFWriteData(nullptr, &writer)),
+        CALL(qevAudio_HRTFWriteData(hrtf, &reader)),
+        CALL(qevAudio_HRTFWriteData(hrtf, nullptr)),
+        CALL(qevAudio_HRTFReadData(nullptr, &reader)),
+        CALL(qevAudio_HRTFReadData(hrtf, &writer)),
+        CALL(qevAudio_HRTFReadData(hrtf, nullptr)),
+        CALL(qevAudio_HRTFWriteFile(nullptr, "/dev/null")),
+        CALL(qevAudio_HRTFWriteFile(hrtf, nullptr)),
+        CALL(qevAudio_HRTFWriteFile(hrtf, nowhere)),
+        CALL(qevAudio_HRTFWriteFile(hrtf, "/dev/null"), qevAudioSuccess),
+        CALL(qevAudio_HRTFWriteFile(hrtf, "/dev/full"), qevAudioError_Unknown),
+        CALL(qevAudio_HRTFReadFile(nullptr, "/dev/null")),
+        CALL(qevAudio_HRTFReadFile(hrtf, nowhere)),
+        CALL(qevAudio_HRTFReadFile(hrtf, "/dev/null"), qevAudioError_Unknown),
+        CALL(qevAudio_HRTFReadFileDat(nullptr, "/dev/null")),
+        CALL(qevAudio_HRTFReadFileDat(hrtf, nowhere)),
+        CALL(qevAudio_HRTFReadFileDat(hrtf, "/dev/null"), qevAudioError_Unknown),
+    });
+    EXPECT_TRUE(out == Outputs());
+    qevAudio_DestroyHRTF(hrtf);
+}
+
 TEST(RefusedArguments, ObjectsOfAnotherContext) {
     World ours, theirs;
     qevAudioGeometry geometry = theirs.context->createGeometry(qeva::AudioGeometry::Type::Sphere);
@@ -299,7 +409,9 @@ TEST(RefusedArguments, ObjectsWithoutAContext) {
     qeva::AudioSource source(*world.context, qeva::AudioSource::defaults);
     qeva::AudioListener listener(*world.context, qeva::AudioListener::defaults, {});
     qeva::AudioObject object(*world.context, qeva::AudioObject::defaults);
-    scene.context = source.context = listener.context = object.context = nullptr;
+    qeva::AudioGeometry geometry(*world.context, qeva::AudioGeometry::Type::Sphere);
+    qeva::AudioMaterial material;
+    geometry.context = scene.context = source.context = listener.context = object.context = nullptr;
     float samples[8];
     qevAudioBuffer block{2, 4, samples, nullptr};
 
@@ -316,6 +428,8 @@ TEST(RefusedArguments, ObjectsWithoutAContext) {
         CALL(qevAudio_DestroyListener(&listener), qevAudioError_NotAttached),
         CALL(qevAudio_ListenerRead(&listener, &block), qevAudioError_Unknown),
         CALL(qevAudio_DestroyObject(&object), qevAudioError_Unknown),
+        CALL(qevAudio_DestroyGeometry(&geometry), qevAudioError_Unknown),
+        CALL(qevAudio_DestroyMaterial(&material), qevAudioError_Unknown),
     });
 }
 
