@@ -20,6 +20,14 @@ public:
     /// Where the next glide leads; to be written before it starts.
     Gain* targets() { return target_.data(); }
 
+    /// Gains glide on from where they are: one that is infinite or NaN would stay so for ever.
+    void zeroNonFiniteTargets() {
+        for (size_t i = 0; i < size(); ++i) {
+            Gain& gain = target_[i];
+            gain = gain & (gain - gain == Gain(0.0f));
+        }
+    }
+
     /// Sets off from where the gains are now. With 0 frames they jump.
     void startGlide(size_t frames) {
         if (frames == 0) current_ = target_;
@@ -37,6 +45,8 @@ public:
     size_t size() const { return current_.size(); }
     size_t framesLeft() const { return framesLeft_; }
     Gain operator[](size_t index) const { return current_[index]; }
+    /// By how much it changes in each frame of the glide.
+    Gain step(size_t index) const { return (target_[index] - current_[index]) * perFrame_; }
     /// The gain after as many more frames of the glide.
     Gain at(size_t index, float frames) const {
         return current_[index] + (target_[index] - current_[index]) * (perFrame_ * frames);

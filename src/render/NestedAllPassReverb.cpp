@@ -6,6 +6,7 @@
 
 #include "math/Random.h"
 #include "platform/DenormalGuard.h"
+#include "render/BandSums.h"
 
 namespace qeva {
 
@@ -52,20 +53,6 @@ struct Ramp {
     }
 };
 
-/// The sum of the four lanes in each of four frames.
-Vector4 sumLanes(Vector4 a, Vector4 b, Vector4 c, Vector4 d) {
-    _MM_TRANSPOSE4_PS(a.lanes, b.lanes, c.lanes, d.lanes);
-    return (a + b) + (c + d);
-}
-
-/// Adds one sample after the other, or all four at once where there is room for them.
-void addSamples(Vector4 samples, float* target, size_t room) {
-    if (room >= 4)
-        (Vector4::loadUnaligned(target) + samples).storeUnaligned(target);
-    else
-        for (size_t n = 0; n < room; ++n) target[n] += samples[n];
-}
-
 } // namespace
 
 template <size_t Bands>
@@ -105,11 +92,7 @@ void NestedAllPassReverb::updateParameters(const BandVector<Bands>& rt60,
         }
     }
 
-    // Gains glide on from where they are: one that is infinite or NaN would stay so for ever.
-    for (size_t i = 0; i < gains.size(); ++i) {
-        Vector4& gain = gains.targets()[i];
-        gain = gain & (gain - gain == Vector4(0.0f));
-    }
+    gains.zeroNonFiniteTargets();
     gains.startGlide(parameters_.firstUpdate ? 0
                                              : size_t(std::max(0.0f, transitionTime * sampleRate)));
     parameters_.firstUpdate = false;
@@ -243,40 +226,24 @@ void NestedAllPassReverb::runChannel(size_t index, const Vector4* input, size_t 
 
 template <size_t GroupCount, bool Gliding>
 void NestedAllPassReverb::mix(AudioBuffer& output, size_t offset, size_t frames) const {
-    for (size_t first = 0; first < frames; first += 8) {
-        for (size_t harmonic = 0; harmonic < channels_.size(); ++harmonic) {
-            Vector4 mixed[2];
-            mixEightFrames<GroupCount, Gliding>(harmonic, first, mixed);
-            float* target = output.channel(harmonic) + offset;
-            for (size_t n = first; n < std::min(first + 8, frames); n += 4)
-                addSamples(mixed[(n - first) / 4], target + n, frames - n);
-        }
-    }
-}
-
-template <size_t GroupCount, bool Gliding>
-void NestedAllPassReverb::mixEightFrames(size_t harmonic, size_t first, Vector4 (&mixed)[2]) const {
     const GlidingGains& gains = parameters_.gains;
     const size_t channelCount = channels_.size();
-    const Vector4* signals = &signals_[first];
 
-    // Bands stay apart in the lanes until the end, so that the long sums are nothing but products
-    // and additions, eight side by side.
-    Vector4 sums[8];
-    for (size_t c = 0; c < channelCount; ++c) {
+    for (size_t first = 0; first < frames; first += BandSums::frames) {
+        for (size_t harmonic = 0; harmonic < channelCount; ++harmonic) {
+            const Vector4* signals = &signals_[first];
+            BandSums sums;
+            for (size_t c = 0; c < channelCount; ++c) {
 #pragma GCC unroll 3
-        for (size_t g = 0; g < GroupCount; ++g, signals += rowFrames) {
-            const size_t i = (c * channelCount + harmonic) * GroupCount + g;
-            // Gliding gains take two steps in eight frames. Even when a sound is switched off,
-            // these lie 60 dB below it and far above its pitch.
-            const Vector4 early = Gliding ? gains.at(i, float(first)) : gains[i];
-            const Vector4 late = Gliding ? gains.at(i, float(first + 4)) : early;
-#pragma GCC unroll 8
-            for (size_t n = 0; n < 8; ++n) sums[n] += (n < 4 ? early : late) * signals[n];
+                for (size_t g = 0; g < GroupCount; ++g, signals += rowFrames) {
+                    const size_t i = (c * channelCount + harmonic) * GroupCount + g;
+                    const Vector4 early = Gliding ? gains.at(i, float(first)) : gains[i];
+                    sums.add<1>(signals, early, Gliding ? gains.at(i, float(first + 4)) : early);
+                }
+            }
+            sums.addTo(output.channel(harmonic) + offset + first, frames - first);
         }
     }
-    mixed[0] = sumLanes(sums[0], sums[1], sums[2], sums[3]);
-    mixed[1] = sumLanes(sums[4], sums[5], sums[6], sums[7]);
 }
 
 template void NestedAllPassReverb::updateParameters(const BandVector<4>&, const BandVector<4>&,

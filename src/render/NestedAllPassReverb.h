@@ -71,8 +71,6 @@ private:
     void runChannel(size_t index, const math::Vector4* input, size_t frames);
     template <size_t GroupCount, bool Gliding>
     void mix(AudioBuffer& output, size_t offset, size_t frames) const;
-    template <size_t GroupCount, bool Gliding>
-    void mixEightFrames(size_t harmonic, size_t first, math::Vector4 (&mixed)[2]) const;
 
     size_t bands_ = 0;
     ArrayList<Channel> channels_;

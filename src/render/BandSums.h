@@ -1,0 +1,56 @@
+#pragma once
+
+#include "math/SIMDScalar.h"
+
+namespace qeva {
+
+/// Eight frames of one harmonic, on their way from signals that are split into frequency bands to
+/// one channel of a sound field.
+///
+/// Bands stay apart in the lanes until the end, so that the long sums are nothing but products and
+/// additions, eight side by side. Always inline: the sums live in registers.
+class BandSums {
+public:
+    static constexpr size_t frames = 8;
+
+    /// Adds four bands of a signal whose frames lie `Stride` apart.
+    ///
+    /// Gliding gains take two steps in the eight frames. Even when a sound is switched off, these
+    /// lie 60 dB below it and far above its pitch.
+    template <size_t Stride>
+    [[gnu::always_inline]] void add(const math::Vector4* signal, math::Vector4 earlyGain,
+                                    math::Vector4 lateGain) {
+#pragma GCC unroll 8
+        for (size_t n = 0; n < frames; ++n)
+            sums_[n] += (n < 4 ? earlyGain : lateGain) * signal[n * Stride];
+    }
+
+    /// Adds each frame's sum over the bands to the channel, as far as that has room.
+    [[gnu::always_inline]] void addTo(float* channel, size_t room) const {
+        const math::Vector4 early = sumLanes(sums_[0], sums_[1], sums_[2], sums_[3]);
+        const math::Vector4 late = sumLanes(sums_[4], sums_[5], sums_[6], sums_[7]);
+        if (room >= frames) {
+            (math::Vector4::loadUnaligned(channel) + early).storeUnaligned(channel);
+            (math::Vector4::loadUnaligned(channel + 4) + late).storeUnaligned(channel + 4);
+        } else {
+            const math::Vector4 mixed[] = {early, late};
+            for (size_t n = 0; n < room; ++n) channel[n] += mixed[n / 4][n % 4];
+        }
+    }
+
+private:
+    /// The sum of the four lanes in each of four frames. Adding half-way through the transposition
+    /// saves two of its shuffles.
+    static math::Vector4 sumLanes(math::Vector4 a, math::Vector4 b, math::Vector4 c,
+                                  math::Vector4 d) {
+        const auto addNeighbours = [](math::Vector4 x, math::Vector4 y) {
+            return math::Vector4(_mm_shuffle_ps(x.lanes, y.lanes, _MM_SHUFFLE(2, 0, 2, 0))) +
+                   math::Vector4(_mm_shuffle_ps(x.lanes, y.lanes, _MM_SHUFFLE(3, 1, 3, 1)));
+        };
+        return addNeighbours(addNeighbours(a, b), addNeighbours(c, d));
+    }
+
+    math::Vector4 sums_[frames];
+};
+
+} // namespace qeva
