@@ -1,0 +1,122 @@
+#include "render/RT60FromIR.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+namespace qeva::RT60FromIR {
+
+using math::SIMDArray;
+
+namespace {
+
+/// In dB below the start of the decay.
+constexpr float decayRanges[] = {5, 10, 15, 20, 25, 30, 40, 60};
+
+/// One band of a histogram and of its decay curve, in place.
+struct Band {
+    const float* energies;
+    const float* levels;
+    size_t stride;
+
+    float energy(size_t bin) const { return energies[bin * stride]; }
+    float level(size_t bin) const { return levels[bin * stride]; } ///< dB
+};
+
+struct Fit {
+    float slope = 0;        ///< dB for each bin
+    float straightness = 0; ///< r²
+};
+
+/// By least squares. In the slope a bin counts with the square of its energy, so that the nearly
+/// empty bins of a sparse histogram have little say.
+Fit fitLine(const Band& band, size_t begin, size_t end) {
+    float meanLevel = 0;
+    for (size_t i = begin; i < end; ++i) meanLevel += band.level(i);
+    meanLevel /= float(end - begin);
+    const float middle = 0.5f * float(begin + end - 1);
+
+    float weightedProducts = 0, weightedTimes = 0, products = 0, times = 0, levels = 0;
+    for (size_t i = begin; i < end; ++i) {
+        const float time = float(i) - middle, level = band.level(i) - meanLevel;
+        const float weightedTime = band.energy(i) * time;
+        weightedProducts += weightedTime * (band.energy(i) * level);
+        weightedTimes += weightedTime * weightedTime;
+        products += time * level;
+        times += time * time;
+        levels += level * level;
+    }
+    // The rounding of the mean must not make a level curve look like a line.
+    if (band.level(begin) == band.level(end - 1)) return {};
+    return {weightedProducts / weightedTimes, products * products / (levels * times)};
+}
+
+/// One past the bin, from `from` to `last`, that lies nearest to where the curve crosses a level.
+size_t findRangeEnd(const Band& band, size_t from, size_t last, float level) {
+    if (band.level(from) < level) return from + 1;
+    for (size_t i = from + 1; i <= last; ++i) {
+        if (band.level(i) < level)
+            return band.level(i - 1) - level > level - band.level(i) ? i + 1 : i;
+    }
+    return last + 1;
+}
+
+float estimateRT60RobustBand(const Band& band, size_t binCount, float binWidth, float energyFloor,
+                             size_t& decayStart) {
+    size_t first = 0;
+    while (first < binCount && !(band.energy(first) > energyFloor)) ++first;
+    if (first == binCount) return 0;
+    size_t last = binCount - 1;
+    while (!(band.energy(last) > energyFloor)) --last;
+
+    // The first bin is only partly filled, or holds the onset.
+    const size_t begin = first + 1;
+    decayStart = std::max(decayStart, begin);
+    if (last - first < 2) return 0;
+
+    const size_t minPoints = std::min<size_t>(last - first, 4);
+    Fit best;
+    size_t end = begin;
+    for (const float range : decayRanges) {
+        end = findRangeEnd(band, end, last, band.level(begin) - range);
+        if (end - begin >= minPoints) {
+            const Fit fit = fitLine(band, begin, end);
+            if (fit.straightness > best.straightness) best = fit;
+        }
+        if (end > last) break;
+    }
+    return best.slope < 0 ? -60 * binWidth / best.slope : std::numeric_limits<float>::infinity();
+}
+
+} // namespace
+
+template <size_t Bands>
+void estimateRT60Robust(const SIMDArray<float, Bands>* energy, SIMDArray<float, Bands>* decayCurve,
+                        size_t binCount, float binWidth, float energyFloor,
+                        SIMDArray<float, Bands>& rt60, size_t& decayStart) {
+    SIMDArray<float, Bands> toCome;
+    for (size_t i = binCount; i-- > 0;) {
+        toCome += energy[i];
+        for (size_t b = 0; b < Bands; ++b)
+            decayCurve[i][b] =
+                10 * std::log10(std::max(toCome[b], std::numeric_limits<float>::min()));
+    }
+
+    rt60 = 0.0f;
+    decayStart = 0;
+    if (binCount == 0) return;
+    for (size_t b = 0; b < Bands; ++b) {
+        const Band band{reinterpret_cast<const float*>(energy) + b,
+                        reinterpret_cast<const float*>(decayCurve) + b, Bands};
+        rt60[b] = estimateRT60RobustBand(band, binCount, binWidth, energyFloor, decayStart);
+    }
+}
+
+template void estimateRT60Robust(const SIMDArray<float, 4>*, SIMDArray<float, 4>*, size_t, float,
+                                 float, SIMDArray<float, 4>&, size_t&);
+template void estimateRT60Robust(const SIMDArray<float, 8>*, SIMDArray<float, 8>*, size_t, float,
+                                 float, SIMDArray<float, 8>&, size_t&);
+template void estimateRT60Robust(const SIMDArray<float, 12>*, SIMDArray<float, 12>*, size_t, float,
+                                 float, SIMDArray<float, 12>&, size_t&);
+
+} // namespace qeva::RT60FromIR

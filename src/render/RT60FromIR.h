@@ -1,0 +1,19 @@
+#pragma once
+
+#include "math/SIMDArray.h"
+
+/// Reverberation times from a histogram of energy.
+namespace qeva::RT60FromIR {
+
+/// Integrates each band backwards into a decay curve (Schroeder's method), fits lines to its first
+/// 5 to 60 dB, and takes the time from the range in which the curve is straightest.
+///
+/// `decayCurve` is room for `binCount` elements. Bins up to `energyFloor` count as silent. A band's
+/// time is in seconds: 0 if it has too few bins, infinite if no fit falls. `decayStart` is the bin
+/// at which the latest band's fits begin, one past its first; 0 when all is silent.
+template <size_t Bands>
+void estimateRT60Robust(const math::SIMDArray<float, Bands>* energy,
+                        math::SIMDArray<float, Bands>* decayCurve, size_t binCount, float binWidth,
+                        float energyFloor, math::SIMDArray<float, Bands>& rt60, size_t& decayStart);
+
+} // namespace qeva::RT60FromIR
