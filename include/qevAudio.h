@@ -1175,14 +1175,21 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceGetFlags(qevAudioSource source, uint
 QEV_AUDIO_API qevAudioResult qevAudio_SourceSetUserData(qevAudioSource source, void* userData);
 QEV_AUDIO_API qevAudioResult qevAudio_SourceGetUserData(qevAudioSource source, void** userData);
 
-/* Gives the source its next block of sound. */
+/* Gives the source its next block of sound, in place of the last. It keeps the mean of the
+ * channels. A block with a sample that isn't finite counts as silence. Blocks of up to 1024 frames
+ * allocate nothing.
+ *
+ * With the defaults a listener hears 1.02 / sqrt(1 + d^2) of it, d being the distance in metres.
+ * With the flag PropagationDelay it arrives after its travel time, up to 0.2 s. That delay follows
+ * motion faster than 1.7 m/s only if the velocities of source and listener are set. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceWrite(qevAudioSource source,
                                                   const qevAudioBuffer* input);
 QEV_AUDIO_API qevAudioResult qevAudio_SourceWriteInterleaved(qevAudioSource source,
                                                              size_t channelCount, size_t frameCount,
                                                              const float* samples);
 
-/* The same, and writes what the listener hears of this source alone. Needs the flag OwnOutput. */
+/* The same, and overwrites the output with what the listener hears of this source alone. Needs the
+ * flag OwnOutput. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceReadWrite(qevAudioSource source,
                                                       qevAudioListener listener,
                                                       const qevAudioBuffer* input,
@@ -1286,7 +1293,14 @@ QEV_AUDIO_API qevAudioResult qevAudio_ListenerSetUserData(qevAudioListener liste
 QEV_AUDIO_API qevAudioResult qevAudio_ListenerGetUserData(qevAudioListener listener,
                                                           void** userData);
 
-/* Writes the next block of what the listener hears. */
+/* Adds the next block of what the listener hears to the output. The order for each block: update
+ * the scene, write the sources, clear the output, read. Updates may also come at their own pace,
+ * from another thread. A read allocates nothing, and at a sample rate of 0 it adds nothing.
+ *
+ * A binaural listener hears in its first two channels, 256 frames later than others at 48 kHz. One
+ * in spherical harmonics hears the field in the scene's axes, however it is turned.
+ *
+ * A listener is heard in one scene at a time: the one that was updated last with it. */
 QEV_AUDIO_API qevAudioResult qevAudio_ListenerRead(qevAudioListener listener,
                                                    qevAudioBuffer* output);
 QEV_AUDIO_API qevAudioResult qevAudio_ListenerReadInterleaved(qevAudioListener listener,

@@ -13,6 +13,13 @@ public:
     /// that has seen its largest block allocates no more.
     void resize(size_t channels, size_t frames) { samples_.resize(channels, frames); }
 
+    /// The same, with all samples 0.
+    void silence(size_t channels, size_t frames) {
+        resize(0, frames); // nothing is kept, so nothing moves
+        resize(channels, frames);
+        std::fill_n(samples_.data(), samples_.size(), 0.0f);
+    }
+
     float* channel(size_t index) { return samples_.row(index); }
     const float* channel(size_t index) const { return samples_.row(index); }
 

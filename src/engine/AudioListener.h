@@ -38,6 +38,7 @@ struct GeometricAudioListener : AudioListener {
     /// Never given to another listener of the context: whatever remembers listeners goes by this.
     uint32_t id;
     uint32_t poolIndex = 0;
+    uint32_t renderState = ~uint32_t(0); ///< its index in the `Renderer`
 
     HRTFCache<InternalHRTF>::Slot hrtfSlot;
     HRTFCache<InternalDTF>::Slot directivitySlot;

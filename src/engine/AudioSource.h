@@ -34,6 +34,7 @@ struct GeometricAudioSource : AudioSource {
     /// Never given to another source of the context: whatever remembers sources goes by this.
     uint32_t id;
     uint32_t poolIndex = 0;
+    uint32_t renderState = ~uint32_t(0); ///< its index in the `Renderer`
 
     HRTFCache<InternalDTF>::Slot directivitySlot;
 };

@@ -28,7 +28,6 @@ bool GeometricAudioContext::setProperty(qevAudioContextProperty property, float 
 
 void GeometricAudioContext::setSampleRate(float rate) {
     std::lock_guard updates(updateLock_);
-    std::lock_guard rendering(renderLock_);
     settings_.sampleRate = std::max(rate, 0.0f);
     crossover_.update(settings_.bands, settings_.sampleRate,
                       settings_.live.has(qevAudioContextFlag_FixedRandomSeed));

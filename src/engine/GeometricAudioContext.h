@@ -10,6 +10,7 @@
 #include "engine/ObjectPool.h"
 #include "engine/SceneConverter.h"
 #include "engine/Workers.h"
+#include "render/Renderer.h"
 
 namespace qeva {
 
@@ -76,6 +77,8 @@ public:
     Flags getFlags() const override;
     bool setFlags(Flags flags) override;
 
+    Renderer& renderer() { return renderer_; }
+
 private:
     friend SceneUpdateJob;
     friend GeometryAsyncDeleter;
@@ -112,6 +115,8 @@ private:
     MeshPreprocessor meshPreprocessor_{settings_, poolLock_, materials_};
     SceneConverter converter_{settings_, poolLock_, meshPreprocessor_, materials_,
                               defaultMaterial_};
+    Renderer renderer_{settings_.bands, settings_.directSHOrder, settings_.reverbSHOrder,
+                       renderLock_, poolLock_};
     Atomic<uint32_t> lastSourceID_;
     Atomic<uint32_t> lastListenerID_;
 

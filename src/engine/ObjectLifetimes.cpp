@@ -25,13 +25,16 @@ bool GeometricAudioContext::destroyScene(AudioScene* scene) {
 size_t GeometricAudioContext::getSourceCount() const { return sources_.size(); }
 
 AudioSource* GeometricAudioContext::createSource(const qevAudioSourceConfiguration* configuration) {
-    return sources_.create(*this, configuration, ++lastSourceID_);
+    GeometricAudioSource* source = sources_.create(*this, configuration, ++lastSourceID_);
+    source->renderState = renderer_.newSourceRenderState(source->id);
+    return source;
 }
 
 bool GeometricAudioContext::destroySource(AudioSource* source) {
     auto* ours = static_cast<GeometricAudioSource*>(source);
     if (!sources_.contains(ours)) return false;
     converter_.release(*ours);
+    runAfterUpdates(renderer_.sourceDeleter(ours->renderState));
     return sources_.destroy(ours);
 }
 
@@ -39,6 +42,7 @@ bool GeometricAudioContext::resetSource(AudioSource* source) {
     auto* ours = static_cast<GeometricAudioSource*>(source);
     if (!sources_.contains(ours)) return false;
     ours->id = ++lastSourceID_;
+    renderer_.resetSourceRenderState(ours->renderState, ours->id);
     return true;
 }
 
@@ -46,14 +50,17 @@ size_t GeometricAudioContext::getListenerCount() const { return listeners_.size(
 
 AudioListener* GeometricAudioContext::createListener(
     const qevAudioListenerConfiguration* configuration) {
-    return listeners_.create(*this, configuration, AudioListener::getThresholdInQuiet(),
-                             ++lastListenerID_);
+    GeometricAudioListener* listener = listeners_.create(
+        *this, configuration, AudioListener::getThresholdInQuiet(), ++lastListenerID_);
+    listener->renderState = renderer_.newListenerRenderState(listener->layout, listener->id);
+    return listener;
 }
 
 bool GeometricAudioContext::destroyListener(AudioListener* listener) {
     auto* ours = static_cast<GeometricAudioListener*>(listener);
     if (!listeners_.contains(ours)) return false;
     converter_.release(*ours);
+    runAfterUpdates(renderer_.listenerDeleter(ours->renderState));
     return listeners_.destroy(ours);
 }
 

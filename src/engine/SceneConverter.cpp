@@ -126,6 +126,7 @@ void SceneConverter::convertTransducers(const AudioContext* context,
         record.maxIRLength = transducer.maxIRLength;
         record.id = transducer.id;
         record.flags = transducer.flags;
+        record.renderState = transducer.renderState;
         record.object = handle;
         convertOwnFields(transducer, copy, record);
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "dsp/AudioSpectrum.h"
 #include "ir/IntensityIR.h"
 #include "platform/Atomic.h"
 #include "qevAudio.h"
@@ -8,10 +9,16 @@ namespace qeva {
 
 /// What an update found out about a source and a listener.
 struct TransducerPairResult {
+    /// Flags of a result that ask for the two spectra.
+    static constexpr uint32_t rt60Flag = 0x8, levelFlag = 0x10;
+
     AudioListener* listener;
     AudioSource* source;
     uint32_t flags = 0;        ///< those of the result when this was filled
     IntensityIR intensityIR{}; ///< empty without `qevAudioSceneResultFlag_IntensityIR`
+    /// Of a pair's reverberation network, at the centres of the bands; empty without one.
+    AudioSpectrum rt60Spectrum{};  ///< seconds
+    AudioSpectrum levelSpectrum{}; ///< amplitude
 };
 
 /// What one update found out about its scene.

@@ -34,6 +34,8 @@ struct PropagationTransducer {
 
     uint32_t id = 0;    ///< no other of its kind in the context ever has it
     uint32_t flags = 0; ///< qevAudioSourceFlag_* or qevAudioListenerFlag_*
+    /// Its index in the `Renderer`.
+    uint32_t renderState = ~uint32_t(0);
 };
 
 struct PropagationSource : PropagationTransducer {

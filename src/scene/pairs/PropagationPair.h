@@ -25,7 +25,7 @@ struct PairSource {
 /// rendered belongs to a pair, so a crowd costs as much as one voice. A pair never moves, and dies
 /// only in a full update.
 ///
-/// Nothing in it is locked: each field has one owner, as its group below says. The background half
+/// Each field but the render index has one owner, as its group below says. The background half
 /// takes a pair's members, their power and its listener from its own `PropagationScene`.
 struct PropagationPair {
     enum class Mode : uint32_t {
@@ -69,6 +69,9 @@ struct PropagationPair {
     bool isPendingRemoval = false;
     /// Until its cluster source has been built once.
     bool isFirstUpdate = true;
+
+    /// Of its render pair among its listener's, if it has one. The render lock guards it.
+    uint32_t renderIndex = ~uint32_t(0);
 
     // These change only between two background halves; both threads may read them.
 

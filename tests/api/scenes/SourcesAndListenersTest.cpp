@@ -130,7 +130,7 @@ TEST(SourcesAndListeners, TakeOnlyChannelsThatMakeSense) {
     EXPECT_EQ(configuration.channelCount, 6u);
 }
 
-TEST(SourcesAndListeners, AreSilentWithoutARenderer) {
+TEST(SourcesAndListeners, AreSilentBeforeTheFirstUpdate) {
     World world;
     std::array<float, 8> samples, left, right;
     const auto reset = [&] {
@@ -140,13 +140,12 @@ TEST(SourcesAndListeners, AreSilentWithoutARenderer) {
     qevAudioBuffer planar{2, 4, nullptr, channels};
 
     reset();
-    EXPECT_EQ(qevAudio_SourceWriteInterleaved(world.source, 1, 8, samples.data()),
-              qevAudioError_Unknown);
+    EXPECT_EQ(qevAudio_SourceWriteInterleaved(world.source, 1, 8, samples.data()), qevAudioSuccess);
     EXPECT_EQ(qevAudio_ListenerReadInterleaved(world.listener, 2, 4, samples.data()),
-              qevAudioError_Unknown);
-    EXPECT_THAT(samples, Each(0));
-    EXPECT_EQ(qevAudio_ListenerRead(world.listener, &planar), qevAudioError_Unknown);
-    EXPECT_THAT(right, ElementsAre(0, 0, 0, 0, 1, 1, 1, 1));
+              qevAudioSuccess);
+    EXPECT_THAT(samples, Each(1)) << "a listener's read adds";
+    EXPECT_EQ(qevAudio_ListenerRead(world.listener, &planar), qevAudioSuccess);
+    EXPECT_THAT(right, Each(1));
 
     reset();
     EXPECT_EQ(qevAudio_SourceReadWriteInterleaved(world.source, world.listener, 1, 2, 4,
@@ -157,8 +156,8 @@ TEST(SourcesAndListeners, AreSilentWithoutARenderer) {
     qevAudio_SourceSetFlag(world.source, qevAudioSourceFlag_OwnOutput, true);
     EXPECT_EQ(qevAudio_SourceReadWriteInterleaved(world.source, world.listener, 1, 2, 4,
                                                   left.data(), samples.data()),
-              qevAudioError_Unknown);
-    EXPECT_THAT(samples, Each(0));
+              qevAudioSuccess);
+    EXPECT_THAT(samples, Each(0)) << "a source's read overwrites";
 
     reset();
     planar.channelCount = 1;

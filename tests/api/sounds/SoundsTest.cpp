@@ -339,7 +339,7 @@ TEST(Sounds, DoNotRingOnFromBeforeTheRoomWasOff) {
 }
 
 /// Until the engine can trace it, the room is silent, and says so.
-TEST(Sounds, ArriveDirectlyWhenTheirRoomCannotBeTraced) {
+TEST(Sounds, ArriveDirectlyWhenThereIsNothingToTrace) {
     SoundWorld world;
     world.enable(qevAudioEnable_EarlyReflections);
     qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
@@ -347,7 +347,7 @@ TEST(Sounds, ArriveDirectlyWhenTheirRoomCannotBeTraced) {
     std::vector<float> stereo(2 * 1024);
     EXPECT_EQ(qevAudio_SpatializeMonoSourceInterleaved(world.context, 0, nullptr, stereo.data(),
                                                        noise(1024).data()),
-              qevAudioError_Unknown);
+              qevAudioSuccess);
     EXPECT_GT(energy(stereo), 0);
     EXPECT_EQ(world.mixIn(), qevAudioStatus_Rendered);
     EXPECT_THAT(world.left, Each(0));

@@ -1,0 +1,93 @@
+#include "render/OutputMixing.h"
+#include "render/Renderer.h"
+
+// A block of traced sound, from the sources to the caller's buffer:
+//
+//   sources → pair → pre-delay ─┬→ bands → paths and network → bus → HRTF or loudspeakers ─┬→ gain
+//                               └→ convolution with the pair's impulse response ───────────┘
+
+namespace qeva {
+
+void Renderer::readListenerAudio(ListenerRenderState& listener, WeakAudioBuffer& output) {
+    renderAudio(listener, nullptr, output);
+}
+
+void Renderer::readSourceAudio(const SourceRenderState& source, ListenerRenderState& listener,
+                               WeakAudioBuffer& output) {
+    output.silence();
+    renderAudio(listener, &source, output);
+}
+
+/// Adds the pairs of one source, or without one the listener's own, to the output. The bus is part
+/// of the listener's stream: a source's read leaves it alone.
+void Renderer::renderAudio(ListenerRenderState& listener, const SourceRenderState* source,
+                           WeakAudioBuffer& output) {
+    if (listener.sampleRate == 0.0f || output.frames == 0) return;
+    const bool withBus = !source;
+
+    listener.readPairs.clear();
+    for (const Shared<RenderPair>& pair : listener.renderPairs) {
+        if (pair->isFinished() || (source ? pair->ownSource != source : pair->perSource)) continue;
+        pair->wasRead = true;
+        listener.readPairs.addNew(pair.get());
+    }
+
+    for (size_t offset = 0; offset < output.frames; offset += tuning::maxBlockFrames) {
+        const size_t frames = std::min(output.frames - offset, tuning::maxBlockFrames);
+
+        for (RenderPair* pair : listener.readPairs) {
+            if (listener.isStale(*pair)) pair->ringOut(frames);
+            pair->mixInputs(listener.stamp, frames);
+            pair->preDelay.process(pair->signal, pair->signal, frames);
+        }
+        if (withBus) renderParametric(listener, frames);
+        renderConvolution(listener, withBus, frames);
+
+        listener.output.silence(std::min(output.channels, listener.layout.channelCount()), frames);
+        for (RenderPair* pair : listener.readPairs) {
+            if (pair->isConvolved())
+                mixChannels(pair->signal, pair->convolutionGain, listener.output);
+            pair->convolutionGain.advance(frames);
+            pair->parametricGain.advance(frames);
+        }
+        if (withBus) mixBus(listener);
+        deliver(listener.output, listener.gain, output, offset);
+        listener.gain.advance(frames);
+    }
+}
+
+/// Fills the bus with the pairs' paths and reverberation.
+void Renderer::renderParametric(ListenerRenderState& listener, size_t frames) {
+    listener.shBus.silence(format_.busHarmonics(), frames);
+    for (RenderPair* pair : listener.readPairs) {
+        if (pair->parametricGain.isRamping()) {
+            fadingField_.silence(format_.busHarmonics(), frames);
+            pair->renderParametric(fadingField_, pathScratch_);
+            mixChannels(fadingField_, pair->parametricGain, listener.shBus);
+        } else if (!pair->parametricGain.isSilent()) { // at rest it is 0 or 1
+            pair->renderParametric(listener.shBus, pathScratch_);
+        }
+    }
+}
+
+/// Convolves the bus with the HRTF and the pairs with their impulse responses, each in place.
+void Renderer::renderConvolution(ListenerRenderState& listener, bool withBus, size_t frames) {
+    auto& batch = listener.instanceBuffers;
+    batch.clear();
+    if (withBus && listener.convolutionInstance != Convolution::none)
+        batch.addNew(Convolution::InstanceBuffer{listener.convolutionInstance, &listener.shBus,
+                                                 &listener.shBus});
+
+    for (RenderPair* pair : listener.readPairs) {
+        if (!pair->isConvolved()) continue;
+        const Convolution::InstanceBuffer element{pair->convolutionInstance, &pair->signal,
+                                                  &pair->signal};
+        if (pair->convolutionContext != Convolution::none)
+            convolution_.convolve(pair->convolutionContext, &element, 1, frames);
+        else
+            batch.addNew(element);
+    }
+    convolution_.convolve(listener.convolutionContext, batch.data(), batch.size(), frames);
+}
+
+} // namespace qeva

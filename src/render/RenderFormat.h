@@ -1,0 +1,32 @@
+#pragma once
+
+#include <algorithm>
+
+#include "dsp/FrequencyBands.h"
+#include "render/ReverbSHTransform.h"
+
+namespace qeva {
+
+/// What all render records of a context have in common, for as long as it lives.
+struct RenderFormat {
+    static constexpr size_t maxBands = 12, maxHarmonics = 36;
+
+    RenderFormat(const FrequencyBands& bands, size_t directSHOrder, size_t reverbSHOrder)
+        : bands(bands), directSHOrder(directSHOrder), reverbSHOrder(reverbSHOrder) {
+        reverbTransform.update(reverbSHOrder);
+    }
+
+    /// A listener's bus holds both the direct and the reflected sound.
+    size_t busSHOrder() const { return std::max(directSHOrder, reverbSHOrder); }
+
+    size_t directHarmonics() const { return (directSHOrder + 1) * (directSHOrder + 1); }
+    size_t reverbHarmonics() const { return (reverbSHOrder + 1) * (reverbSHOrder + 1); }
+    size_t busHarmonics() const { return std::max(directHarmonics(), reverbHarmonics()); }
+
+    const FrequencyBands bands;
+    const size_t directSHOrder;
+    const size_t reverbSHOrder;
+    ReverbSHTransform reverbTransform;
+};
+
+} // namespace qeva

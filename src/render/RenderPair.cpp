@@ -1,0 +1,122 @@
+#include "render/RenderPair.h"
+
+#include "dsp/BandValues.h"
+#include "render/PairReverberation.h"
+
+namespace qeva {
+
+RenderPair::RenderPair(const RenderFormat& format, float sampleRate, size_t outputChannelCount)
+    : sampleRate(sampleRate),
+      ring(format.bands, sampleRate, tuning::maxPathDelay, tuning::maxBlockFrames),
+      pathRenderer({.bandCount = format.bands.size(),
+                    .directHarmonics = format.directHarmonics(),
+                    .reflectionHarmonics = format.reverbHarmonics(),
+                    .limits = {sampleRate, tuning::maxPathDelay, tuning::maxDelayRate},
+                    .rampTime = tuning::pathGainRampTime}) {
+    sources.resize(8);
+    signal.resize(std::max<size_t>(outputChannelCount, 1), tuning::maxBlockFrames);
+    preDelay.initialize({.channelCount = 1,
+                         .blockFrames = tuning::maxBlockFrames,
+                         .limits = {sampleRate, tuning::maxPreDelay, tuning::maxDelayRate}});
+    PairReverberation::untraced(format).tune(*this, 1.0f);
+}
+
+void RenderPair::feedFrom(SourceRenderState& source, float gain, uint32_t listenerStamp) {
+    RenderPairSource* entry =
+        std::find_if(sources.begin(), sources.end(),
+                     [&](const RenderPairSource& each) { return each.source == &source; });
+    if (entry == sources.end()) {
+        const bool isOnlyPair = ++source.pairCount == 1;
+        entry = sources.addNew(
+            RenderPairSource{&source, source.newCursor(), GainRamp(isOnlyPair ? gain : 0.0f), 0});
+    }
+    entry->stamp = listenerStamp;
+    entry->gain.steerTo(gain, tuning::sourceGainRiseTime, tuning::sourceGainFallTime, sampleRate);
+    if (perSource) ownSource = &source;
+}
+
+void RenderPair::dropSource(const SourceRenderState& source) {
+    for (uint32_t i = sources.size(); i-- > 0;)
+        if (sources[i].source == &source) removeEntry(i);
+    if (ownSource == &source) ownSource = nullptr;
+}
+
+void RenderPair::dropAllSources() {
+    while (!sources.isEmpty()) removeEntry(0);
+}
+
+void RenderPair::removeEntry(uint32_t index) {
+    --sources[index].source->pairCount;
+    sources.removeAt(index);
+}
+
+void RenderPair::setPreDelay(float delay, float rate) {
+    delay = delay > 0.0f ? std::min(delay, tuning::maxPreDelay) : 0.0f;
+    if (!std::exchange(hasPreDelay_, true)) {
+        preDelay.setTarget(delay, 0.0f);
+        preDelay.reset();
+    }
+    preDelay.setTarget(delay, std::isfinite(rate) ? rate : 0.0f);
+}
+
+void RenderPair::jumpToMode(Mode newMode) {
+    mode = targetMode = newMode;
+    parametricGain.jumpTo(newMode == Mode::binned);
+    convolutionGain.jumpTo(newMode == Mode::partitioned);
+}
+
+bool RenderPair::fadeToMode(Mode newMode) {
+    if (!parametricGain.isRamping() && !convolutionGain.isRamping()) mode = targetMode;
+    if (newMode == targetMode) return false;
+
+    targetMode = newMode;
+    const bool toParametric = newMode == Mode::binned;
+    (toParametric ? parametricGain : convolutionGain)
+        .rampTo(1.0f, tuning::modeFadeInTime, sampleRate);
+    (toParametric ? convolutionGain : parametricGain)
+        .rampTo(0.0f, tuning::modeFadeOutTime, sampleRate);
+    return mode != newMode;
+}
+
+void RenderPair::resetParametric() {
+    ring.reset();
+    reverb.reset();
+}
+
+void RenderPair::ringOut(size_t frames) {
+    tailTime -= float(frames) / sampleRate;
+    if (tailTime > 0.0f || std::exchange(hasRungOut, true)) return;
+    parametricGain.rampTo(0.0f, tuning::pairGainFallTime, sampleRate);
+    convolutionGain.rampTo(0.0f, tuning::pairGainFallTime, sampleRate);
+}
+
+void RenderPair::mixInputs(uint32_t listenerStamp, size_t frames) {
+    signal.silence(1, frames);
+    for (uint32_t i = 0; i < sources.size();) {
+        RenderPairSource& entry = sources[i];
+        const bool isStale = entry.stamp != listenerStamp;
+        if (isStale && entry.gain.target() != 0.0f)
+            entry.gain.rampTo(0.0f, tuning::sourceGainFallTime, sampleRate);
+
+        const auto [samples, count] = entry.source->read(entry.cursor, frames);
+        entry.gain.mix(samples, signal.channel(0), count);
+        entry.gain.advance(frames);
+
+        if (isStale && entry.gain.isSilent())
+            removeEntry(i);
+        else
+            ++i;
+    }
+}
+
+void RenderPair::renderParametric(AudioBuffer& field, PathRenderer::Scratch& scratch) {
+    ring.write(signal.channel(0), signal.frames());
+    pathRenderer.render(ring, field, scratch);
+    withBandCount(ring.bandCount(), [&]<size_t B>() {
+        ring.forEachRun<B>([&](const math::SIMDArray<float, B>* run, size_t first, size_t count) {
+            reverb.process<B>(run, field, first, count);
+        });
+    });
+}
+
+} // namespace qeva

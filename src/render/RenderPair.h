@@ -1,0 +1,116 @@
+#pragma once
+
+#include "dsp/DelayFilter.h"
+#include "dsp/convolution/Convolution.h"
+#include "render/GainRamp.h"
+#include "render/NestedAllPassReverb.h"
+#include "render/PathRenderer.h"
+#include "render/RenderFormat.h"
+#include "render/SourceRenderState.h"
+#include "scene/pairs/PropagationPair.h"
+
+namespace qeva {
+
+/// One of the sources that feed a render pair.
+struct RenderPairSource {
+    SourceRenderState* source;
+    SourceRenderState::Cursor cursor;
+    GainRamp gain;
+    /// The listener's when an update last found the source in this pair.
+    uint32_t stamp;
+};
+
+/// The sound of one `PropagationPair`: its sources are mixed and delayed by their travel time, and
+/// then heard either by convolution or parametrically, through paths and a reverberation network.
+///
+/// It outlives its propagation pair. Once updates no longer find that, it is stale: its sources
+/// fade out, what it holds rings out, and it is finished. The render lock guards all of it.
+struct RenderPair {
+    using Mode = PropagationPair::Mode;
+
+    /// Allocates all that parametric rendering will need: build it outside the render lock.
+    RenderPair(const RenderFormat& format, float sampleRate, size_t outputChannelCount);
+
+    // For updates.
+
+    /// Finds or adds the source's entry. A source that sounds nowhere else starts at its gain; one
+    /// that comes from another pair fades in.
+    void feedFrom(SourceRenderState& source, float gain, uint32_t listenerStamp);
+    /// Cuts the source off without a fade.
+    void dropSource(const SourceRenderState& source);
+    void dropAllSources();
+
+    /// The delay in seconds, its rate in seconds per second. The first one holds at once.
+    void setPreDelay(float delay, float rate);
+
+    void jumpToMode(Mode newMode);
+    /// Starts a cross-fade unless that is the target already. True if the mode's way of rendering
+    /// has been idle, and so still holds the sound of long ago.
+    bool fadeToMode(Mode newMode);
+    /// Forgets the sound in the ring, its crossover and the network.
+    void resetParametric();
+
+    // For the block loop.
+
+    /// Counts a stale pair's tail down, and fades the pair out at its end.
+    void ringOut(size_t frames);
+    /// Fills `signal` with the sources' next frames. Stale entries fade out and leave.
+    void mixInputs(uint32_t listenerStamp, size_t frames);
+    /// Adds the paths and the reverberation of `signal` to a sound field, at full gain.
+    void renderParametric(AudioBuffer& field, PathRenderer::Scratch& scratch);
+
+    bool isConvolved() const {
+        return convolutionInstance != Convolution::none && !convolutionGain.isSilent();
+    }
+    /// Nothing of it is heard any more. It waits for a full update to delete it.
+    bool isFinished() const {
+        return hasRungOut && parametricGain.isSilent() && convolutionGain.isSilent();
+    }
+
+    const float sampleRate;
+    /// Only ever compared: it may be gone.
+    const PropagationPair* owner = nullptr;
+    /// It is heard in reads of its source, and not in those of the listener.
+    bool perSource = false;
+    /// That source, which may have left `sources` while the pair rings out.
+    const SourceRenderState* ownSource = nullptr;
+
+    /// The listener's when an update last found its propagation pair.
+    uint32_t stamp = 0;
+    /// Seconds that it would ring on if its sources fell silent now.
+    float tailTime = 0.0f;
+    /// The tail is over. No update takes it up again.
+    bool hasRungOut = false;
+    /// Whether a read has rendered it since the last update, and else for how many seconds of
+    /// updates none has while it was stale.
+    bool wasRead = false;
+    float unreadTime = 0.0f;
+
+    ArrayList<RenderPairSource, uint32_t> sources;
+    /// Mono, until convolution replaces it by a channel for each of the listener's.
+    AudioBuffer signal;
+    DelayFilter preDelay;
+
+    Mode mode = Mode::binned;       ///< where the last cross-fade has ended
+    Mode targetMode = Mode::binned; ///< where the running one leads
+
+    GainRamp parametricGain;
+    BandRing ring;
+    PathRenderer pathRenderer;
+    NestedAllPassReverb reverb;
+
+    GainRamp convolutionGain;
+    /// Only a per-source pair has a context of its own; other instances are in the listener's.
+    size_t convolutionContext = Convolution::none;
+    size_t convolutionInstance = Convolution::none;
+    /// Its instance has been given an impulse response. Before that, convolution is silent and
+    /// there is nothing to fade from.
+    bool hasResponse = false;
+
+private:
+    void removeEntry(uint32_t index);
+
+    bool hasPreDelay_ = false;
+};
+
+} // namespace qeva
