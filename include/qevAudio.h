@@ -813,7 +813,8 @@ enum {
     qevAudioContextFlag_DirectPaths = 0x1,
     qevAudioContextFlag_IndirectPaths = 0x2,
     /* Reverberation may be rendered by convolution, which is dearer and truer than the parametric
-     * way; and only the most important pairs of a source and a listener get it. */
+     * way; and only the most important pairs of a source and a listener get it. Listeners with
+     * loudspeakers always hear the parametric one. */
     qevAudioContextFlag_PartitionedIR = 0x4,
     qevAudioContextFlag_LimitPartitionedIR = 0x8,
     qevAudioContextFlag_AdaptiveQuality = 0x10,     /* numbers of rays follow the time budgets */
@@ -1189,7 +1190,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceWriteInterleaved(qevAudioSource sour
                                                              const float* samples);
 
 /* The same, and overwrites the output with what the listener hears of this source alone. Needs the
- * flag OwnOutput. */
+ * flag OwnOutput.
+ * The listener must be binaural or in spherical harmonics: such a source is always rendered by
+ * convolution, and no impulse responses are built for loudspeakers. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceReadWrite(qevAudioSource source,
                                                       qevAudioListener listener,
                                                       const qevAudioBuffer* input,

@@ -1,12 +1,14 @@
 #include "engine/Scene.h"
 
 #include "engine/GeometricAudioContext.h"
+#include "ir/HistogramToPartitions.h"
 
 namespace qeva {
 
 Scene::Scene(GeometricAudioContext& context, const SceneConstants& constants,
              const qevAudioSceneConfiguration* configuration)
     : syncCopy(constants, settings, configuration),
+      pairs(copyBinnedIRToPartitionedIR),
       asyncCopy(constants, settings, configuration),
       updateJob(context, *this) {
     updateJob.deadline = &updateDeadline;

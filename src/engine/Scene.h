@@ -4,6 +4,7 @@
 #include "scene/PropagationScene.h"
 #include "scene/SceneEntries.h"
 #include "scene/WorkerThreadData.h"
+#include "scene/pairs/ScenePairs.h"
 
 namespace qeva {
 
@@ -43,6 +44,8 @@ struct Scene {
     PropagationScene syncCopy;
     SceneEntries<SceneSourceData> sourceEntries;
     SceneEntries<SceneListenerData> listenerEntries;
+    /// `PropagationPair` says which of a pair's fields are the background's.
+    ScenePairs pairs;
     WorkerThreadData callerData;
     /// Seconds since the last full update. The first counts as one interval after another.
     float elapsed = settings.updateInterval;

@@ -61,7 +61,7 @@ void GeometricAudioContext::updateScene(GeometricAudioScene& scene, float dt, bo
 }
 
 /// `dt` is the time since the last call, or for a full update since the last full one.
-void GeometricAudioContext::updateSceneSync(Scene& scene, [[maybe_unused]] float dt, bool full) {
+void GeometricAudioContext::updateSceneSync(Scene& scene, float dt, bool full) {
     const Time start = Time::getCurrent();
     const UpdateSettings& settings = scene.settings;
     PropagationScene& copy = scene.syncCopy;
@@ -69,6 +69,8 @@ void GeometricAudioContext::updateSceneSync(Scene& scene, [[maybe_unused]] float
     copy.updateTree();
     copy.quality = adaptQuality(settings, copy.quality, scene.syncTime,
                                 settings.syncTimeBudget * settings.timeBudgetFraction);
+    scene.pairs.update({copy, scene.sourceEntries, scene.listenerEntries, dt, full},
+                       scene.asyncCopy, scene.callerData.random);
     if (full) copy.handOver(scene.asyncCopy);
 
     scene.syncTime = secondsSince(start);

@@ -110,6 +110,9 @@ void PropagationScene::handOver(PropagationScene& background) {
     background.medium_ = medium_;
     background.sources = sources;
     background.listeners = listeners;
+    background.pairs = pairs;
+    background.clusterSources = clusterSources;
+    background.clusterMembers = clusterMembers;
 
     background.meshes_.takeFrom(meshes_);
     background.objects_ = objects_;

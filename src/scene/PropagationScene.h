@@ -1,15 +1,20 @@
 #pragma once
 
+#include <span>
+
 #include "geometry/SphereGeometry.h"
+#include "math/Random.h"
 #include "scene/MeshReferences.h"
 #include "scene/PropagationTransducer.h"
 #include "scene/RayRecord.h"
 #include "scene/SurfaceMesh.h"
 #include "scene/UpdateSettings.h"
+#include "scene/pairs/ClusterSource.h"
 
 namespace qeva {
 
 class Crossover;
+struct PropagationPair;
 
 /// What a context has fixed for all its scenes. It outlives them.
 struct SceneConstants {
@@ -87,6 +92,26 @@ public:
     template <size_t B>
     const PropagationMedium<B>& medium() const {
         return medium_.get<PropagationMedium<B>>();
+    }
+
+    // --- Pairs ---
+
+    /// Listener by listener: each has a run, from its `firstPair` on.
+    List<PropagationPair*> pairs;
+    /// One for each of the pairs.
+    List<ClusterSource> clusterSources;
+    /// Places in `sources`, cluster by cluster.
+    List<uint32_t> clusterMembers;
+
+    /// Their places in `sources`.
+    std::span<const uint32_t> members(const ClusterSource& cluster) const {
+        return {clusterMembers.data() + cluster.firstMember, cluster.memberCount};
+    }
+    /// Each as likely as the others; a single one takes no draw. The cluster must have members.
+    const PropagationSource& drawMember(const ClusterSource& cluster,
+                                        math::RandomFloats& random) const {
+        const uint32_t count = cluster.memberCount;
+        return sources[members(cluster)[count > 1 ? uint32_t(float(count) * random.next()) : 0]];
     }
 
     // --- Rays: any number of threads at once ---

@@ -50,6 +50,11 @@ struct PropagationSource : PropagationTransducer {
 };
 
 struct PropagationListener : PropagationTransducer {
+    /// Whether its pairs can be heard by convolution. None are built for loudspeakers.
+    bool getsImpulseResponses() const {
+        return hrtf || layoutType == ChannelLayout::Type::SphericalHarmonics;
+    }
+
     /// The application's handle, to compare and pass on. It may be dead.
     AudioListener* object = nullptr;
 
@@ -57,7 +62,8 @@ struct PropagationListener : PropagationTransducer {
     /// Null unless it is binaural and the sample rate is above 0.
     Shared<const InternalHRTF> hrtf;
     float outputGain = 1;
-    /// How many of the scene's pairs are its own. They follow those of the listeners before it.
+    /// Its run of the scene's pairs, which follows those of the listeners before it.
+    uint32_t firstPair = 0;
     uint32_t pairCount = 0;
     /// The faintest sound pressure that it hears in each band, in Pa; 0 beyond the last band.
     alignas(16) float threshold[12] = {};

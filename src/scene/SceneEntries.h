@@ -2,8 +2,11 @@
 
 #include "geometry/Range.h"
 #include "platform/HashMap.h"
+#include "scene/pairs/RoomBox.h"
 
 namespace qeva {
+
+struct PropagationPair;
 
 /// What a scene remembers of a source or a listener from one update to the next. Entries belong to
 /// the thread that calls the updates: the background half never touches one.
@@ -15,11 +18,23 @@ struct SceneTransducerData {
     uint32_t recordIndex = 0;
     math::Range<math::Vector4> worldBox;
 
+    RoomBox room;
+
     /// The share of their possible segments that its paths really have.
     float efficiency = 1;
 };
 
-struct SceneSourceData : SceneTransducerData {};
+/// A pair that a source is a member of.
+struct SceneSourcePair {
+    PropagationPair* pair;
+    uint32_t listenerId;
+    uint32_t memberIndex; ///< the source's place in the pair's `sources`
+};
+
+struct SceneSourceData : SceneTransducerData {
+    /// At most one for each listener.
+    ArrayList<SceneSourcePair, uint32_t> pairs;
+};
 
 struct SceneListenerData : SceneTransducerData {};
 

@@ -1,0 +1,63 @@
+#include "scene/pairs/ClusterSources.h"
+
+#include "scene/IRControl.h"
+#include "scene/Tuning.h"
+
+namespace qeva {
+
+namespace {
+
+void beginFullUpdate(PropagationPair& pair, const UpdateSettings& settings, float dt) {
+    pair.setSmoothingWeight(smoothingWeight(settings, dt, pair.updateCount));
+    ++pair.updateCount;
+    pair.irLength = nextIRLength(settings, dt, pair.irLength, pair.targetIRLength);
+    pair.results.clear();
+}
+
+void addClusterSource(const PairUpdate& update, const PropagationPair& pair) {
+    PropagationScene& scene = update.scene;
+    ClusterSource cluster{.firstMember = scene.clusterMembers.size(),
+                          .memberCount = pair.sources.size()};
+    for (const PairSource& member : pair.sources) {
+        scene.clusterMembers.addNew(member.data->recordIndex);
+        const PropagationSource& source = update.recordOf(member);
+        cluster.flags |= source.flags;
+        cluster.indirectProbability += source.indirectProbability;
+        cluster.soundPower += source.soundPower;
+        cluster.maxIRLength = std::max(cluster.maxIRLength, source.maxIRLength);
+    }
+    cluster.maxIRLength = std::min(cluster.maxIRLength, pair.irLength);
+
+    cluster.indirectProbability /= float(std::max(cluster.memberCount, 1u));
+    // A histogram needs few paths, once it has had a first full set.
+    if (pair.mode == PropagationPair::Mode::binned && !pair.isFirstUpdate)
+        cluster.indirectProbability *= tuning::binnedPathFactor;
+    if (cluster.indirectProbability > 0.0f) cluster.weightScale /= cluster.indirectProbability;
+    scene.clusterSources.addNew(cluster);
+}
+
+} // namespace
+
+void listClusterSources(const PairUpdate& update, PairPool& pairs) {
+    PropagationScene& scene = update.scene;
+    scene.pairs.clear();
+    scene.clusterSources.clear();
+    scene.clusterMembers.clear();
+
+    for (PropagationListener& listener : scene.listeners) {
+        listener.firstPair = scene.pairs.size();
+        float longest = 0.0f;
+        for (PropagationPair& pair : pairs) {
+            if (pair.listenerId != listener.id || pair.isPendingRemoval) continue;
+            if (update.full) beginFullUpdate(pair, scene.settings, update.dt);
+            scene.pairs.addNew(&pair);
+            addClusterSource(update, pair);
+            pair.isFirstUpdate = false;
+            longest = std::max(longest, pair.irLength);
+        }
+        listener.pairCount = scene.pairs.size() - listener.firstPair;
+        listener.maxIRLength = std::min(listener.maxIRLength, longest);
+    }
+}
+
+} // namespace qeva

@@ -1,0 +1,98 @@
+#include "scene/pairs/PairPriority.h"
+
+#include <numbers>
+
+#include "scene/Tuning.h"
+#include "scene/pairs/FourBoxes.h"
+
+namespace qeva {
+
+namespace {
+
+using Mode = PropagationPair::Mode;
+
+/// Limits to 0 to 1, where NaN counts as 0, and rounds.
+float toEighths(float share) {
+    return float(int(8.0f * std::min(std::max(0.0f, share), 1.0f) + 0.5f)) / 8.0f;
+}
+
+bool wantsConvolution(const PairUpdate& update, const PropagationPair& pair) {
+    uint32_t common = ~0u;
+    for (const PairSource& member : pair.sources) common &= update.recordOf(member).flags;
+    return common & qevAudioSourceFlag_Convolution || !(common & qevAudioSourceFlag_Parametric);
+}
+
+uint32_t promotionBudget(const UpdateSettings& settings, float quality) {
+    if (!settings.has(qevAudioContextFlag_PartitionedIR)) return 0;
+    if (!settings.has(qevAudioContextFlag_LimitPartitionedIR)) return UINT32_MAX;
+    return uint32_t(float(tuning::convolvedPairsAtFullQuality) * quality);
+}
+
+} // namespace
+
+float priorityScore(const PropagationPair& pair, const SceneListenerData& listener,
+                    float metresPerUnit) {
+    const ApparentSize size(pair.bounds, listener.worldBox);
+    const float halfAngle = size.along.x() > 0.0f ? std::atan(size.across.x() / size.along.x())
+                                                  : std::numbers::pi_v<float> / 2.0f;
+    const float width = toEighths(halfAngle / (std::numbers::pi_v<float> / 4.0f));
+
+    const RoomOverlap rooms(pair.roomBox, listener.room.box);
+    const float sameRoom =
+        rooms.larger.x() > 0.0f ? toEighths(rooms.shared.x() / rooms.larger.x()) : 0.0f;
+
+    // The first 30 dB of the loss over the distance count.
+    const float metres = std::floor(size.distance.x() * metresPerUnit + 0.5f);
+    const float nearness = std::max(0.0f, (30.0f - 20.0f * std::log10(metres + 1.0f)) / 30.0f);
+
+    return 0.5f * width + 5.0f * sameRoom + 3.0f * nearness;
+}
+
+void PairPriority::update(const PairUpdate& update, PairPool& pairs, float quality,
+                          Promotion onPromotion) {
+    rank(update, pairs);
+
+    uint32_t promotions = promotionBudget(update.scene.settings, quality);
+    auto reflections = uint32_t(
+        tuning::minEarlyReflections +
+        size_t(float(tuning::maxEarlyReflections - tuning::minEarlyReflections) * quality));
+    const uint32_t share =
+        std::clamp<uint32_t>(reflections / 4, 1, tuning::maxEarlyReflectionsPerPair);
+
+    for (const SortPair& ranked : ranking_) {
+        PropagationPair& pair = *ranked.pair;
+        pair.earlyIR.maxSelectedCount = std::min(reflections, share);
+        reflections -= pair.earlyIR.maxSelectedCount;
+
+        Mode mode = pair.isForcedPartitioned ? Mode::partitioned : Mode::binned;
+        if (mode == Mode::binned && promotions && ranked.wantsConvolution &&
+            ranked.canBeConvolved) {
+            mode = Mode::partitioned;
+            --promotions;
+        }
+        if (mode == pair.mode) continue;
+        if (mode == Mode::partitioned)
+            onPromotion(pair);
+        else
+            pair.partitionedIR.reset();
+        pair.mode = mode;
+    }
+}
+
+void PairPriority::rank(const PairUpdate& update, PairPool& pairs) {
+    ranking_.clear();
+    for (PropagationPair& pair : pairs) {
+        const SceneListenerData& listener = *update.listeners.find(pair.listenerId);
+        ranking_.addNew(
+            SortPair{&pair, pair.poolIndex, priorityScore(pair, listener, update.scene.unitScale),
+                     wantsConvolution(update, pair),
+                     update.scene.listeners[listener.recordIndex].getsImpulseResponses()});
+    }
+    // A stable sort would allocate.
+    std::ranges::sort(ranking_, [](const SortPair& a, const SortPair& b) {
+        if (a.wantsConvolution != b.wantsConvolution) return a.wantsConvolution;
+        return a.score != b.score ? a.score > b.score : a.poolIndex < b.poolIndex;
+    });
+}
+
+} // namespace qeva

@@ -1,0 +1,31 @@
+#pragma once
+
+#include "scene/pairs/PairPriority.h"
+#include "scene/pairs/SourceClusters.h"
+
+namespace qeva {
+
+/// A scene's pairs, from one update to the next.
+class ScenePairs {
+public:
+    explicit ScenePairs(PairPriority::Promotion onPromotion) : onPromotion_(onPromotion) {}
+
+    /// Brings the pairs in line with the scene's sources and listeners, and lists them in the
+    /// scene. Once its lists have grown it allocates only for new pairs and promotions.
+    ///
+    /// A light refresh destroys no pair, and changes no mode. Only a full update looks at the
+    /// background's copy, for its quality.
+    void update(const PairUpdate& update, const PropagationScene& background,
+                math::RandomFloats& random);
+
+    /// With those that wait for their removal.
+    const PairPool& all() const { return clusters_.pairs(); }
+    const AlignedPoolAllocator& irPool() const { return clusters_.irPool(); }
+
+private:
+    SourceClusters clusters_;
+    PairPriority priority_;
+    PairPriority::Promotion onPromotion_;
+};
+
+} // namespace qeva

@@ -1,0 +1,229 @@
+#include "scene/pairs/SourceClusters.h"
+
+#include <numbers>
+
+#include "scene/Tuning.h"
+
+namespace qeva {
+
+namespace {
+
+using math::Vector4;
+
+bool isClustering(const PairUpdate& update) {
+    return update.scene.settings.has(qevAudioContextFlag_SourceClustering);
+}
+
+bool wantsOwnPair(const PropagationSource& source) {
+    return source.flags & qevAudioSourceFlag_OwnOutput;
+}
+
+/// An angle that a cluster may subtend, as the tangent of its half.
+[[gnu::always_inline]] inline float angleLimit(const PairUpdate& update, float degrees) {
+    const float half = degrees * (std::numbers::pi_v<float> / 360.0f);
+    // Two calls, so that the compiler works out both.
+    return update.scene.settings.has(qevAudioContextFlag_DirectPaths)
+               ? std::tan(half)
+               : std::tan(half * tuning::clusterAngleFactor);
+}
+
+void attach(PropagationPair& pair, SceneSourceData& source) {
+    source.pairs.addNew(SceneSourcePair{&pair, pair.listenerId, pair.sources.size()});
+    pair.sources.addNew(PairSource{source.id, &source, source.pairs.size() - 1});
+}
+
+/// Takes a member's pair off its entry's list.
+void unlink(PairSource& member) {
+    auto& list = std::exchange(member.data, nullptr)->pairs;
+    const uint32_t index = member.sourcePairIndex;
+    list.removeAt(index);
+    if (index < list.size())
+        list[index].pair->sources[list[index].memberIndex].sourcePairIndex = index;
+}
+
+/// The last member takes its place.
+void detach(PropagationPair& pair, uint32_t index) {
+    if (pair.sources[index].data) unlink(pair.sources[index]);
+    pair.sources.removeAt(index);
+    if (index == pair.sources.size()) return;
+    if (const PairSource& moved = pair.sources[index]; moved.data)
+        moved.data->pairs[moved.sourcePairIndex].memberIndex = index;
+}
+
+/// A pair without members keeps its boxes.
+void summarize(PropagationPair& pair) {
+    if (pair.sources.isEmpty()) return;
+    math::Range<Vector4> bounds = math::emptyBox(), roomSum;
+    for (const PairSource& member : pair.sources) {
+        grow(bounds, member.data->worldBox);
+        roomSum.min += member.data->room.box.min;
+        roomSum.max += member.data->room.box.max;
+    }
+    const Vector4 count = float(pair.sources.size());
+    pair.bounds = bounds;
+    pair.roomBox = {roomSum.min / count, roomSum.max / count};
+}
+
+/// Whether a member has left the pair's room, or its direction.
+bool splitSourceCluster(const PairUpdate& update, const SceneSourceData& source,
+                        const SceneListenerData& listener, const PropagationPair& pair) {
+    const FourBoxes room = pair.roomBox;
+    if (!maskBits(RoomOverlap(source.room.box, room).isAtLeast(tuning::clusterSplitOverlap)))
+        return true;
+    math::Range<Vector4> bounds = pair.bounds;
+    grow(bounds, source.worldBox);
+    return !maskBits(ApparentSize(bounds, listener.worldBox)
+                         .isBelow(angleLimit(update, tuning::clusterSplitAngle))) &&
+           maskBits(RoomOverlap(listener.room.box, room).meet);
+}
+
+} // namespace
+
+void SourceClusters::update(const PairUpdate& update) {
+    for (PropagationPair& pair : pairs_) maintain(update, pair);
+    if (!(update.scene.sampleRate > 0.0f)) return;
+
+    for (const SceneListenerData* listener : update.listeners.current()) {
+        candidates_.clear();
+        candidateCount_ = 0;
+        if (isClustering(update))
+            for (PropagationPair& pair : pairs_)
+                if (pair.listenerId == listener->id) addCandidate(pair, *listener);
+        for (SceneSourceData* source : update.sources.current()) place(update, *source, *listener);
+    }
+}
+
+/// Members that are gone or have drifted away leave, and a pair that has lost its purpose dies.
+void SourceClusters::maintain(const PairUpdate& update, PropagationPair& pair) {
+    // The conversion may have freed any entry, the listener's too.
+    for (PairSource& member : pair.sources) {
+        member.data = update.sources.find(member.sourceId);
+        if (member.data && !update.sources.isCurrent(*member.data)) unlink(member);
+    }
+    const SceneListenerData* listener = update.listeners.find(pair.listenerId);
+
+    const auto mustLeave = [&](const PairSource& member) {
+        if (!member.data || !listener) return true;
+        if (wantsOwnPair(update.recordOf(member)) != pair.isForcedPartitioned) return true;
+        if (pair.sources.size() == 1) return false;
+        return !isClustering(update) || splitSourceCluster(update, *member.data, *listener, pair);
+    };
+    for (uint32_t index = 0; index < pair.sources.size();) {
+        if (mustLeave(pair.sources[index]))
+            detach(pair, index);
+        else
+            ++index;
+    }
+
+    if (pair.sources.isEmpty() || pair.format.sampleRate != update.scene.sampleRate)
+        pair.isPendingRemoval = true;
+    if (pair.isPendingRemoval && update.full)
+        destroyPair(pair);
+    else
+        summarize(pair);
+}
+
+/// The source joins a cluster, moves to another, opens a new pair, or stays where it is.
+void SourceClusters::place(const PairUpdate& update, SceneSourceData& source,
+                           const SceneListenerData& listener) {
+    const SceneSourcePair* link =
+        std::ranges::find(source.pairs, listener.id, &SceneSourcePair::listenerId);
+    PropagationPair* present = link == source.pairs.end() ? nullptr : link->pair;
+    PropagationPair* found = findSourceCluster(update, source, listener, present);
+    if (present && !found) return;
+
+    if (present) {
+        detach(*present, link->memberIndex);
+        summarize(*present);
+        refreshCandidate(*present, listener);
+        if (present->sources.isEmpty() && update.full) destroyPair(*present);
+    }
+    PropagationPair& pair = found ? *found : createPair(update, source, listener);
+    attach(pair, source);
+    summarize(pair);
+    if (found)
+        refreshCandidate(pair, listener);
+    else if (isClustering(update))
+        addCandidate(pair, listener);
+}
+
+PropagationPair& SourceClusters::createPair(const PairUpdate& update,
+                                            const SceneSourceData& sourceEntry,
+                                            const SceneListenerData& listenerEntry) {
+    const PropagationScene& scene = update.scene;
+    const PropagationSource& source = scene.sources[sourceEntry.recordIndex];
+    const PropagationListener& listener = scene.listeners[listenerEntry.recordIndex];
+
+    const uint32_t index = pairs_.addNew(
+        irPool_,
+        FatIRFormat{uint32_t(scene.bandCount()), uint32_t(scene.reverbSHOrder), scene.sampleRate});
+    PropagationPair& pair = pairs_[index];
+    pair.poolIndex = index;
+    pair.listenerId = listener.id;
+    pair.isForcedPartitioned = wantsOwnPair(source);
+    if (source.flags & qevAudioSourceFlag_Convolution && listener.getsImpulseResponses())
+        pair.mode = PropagationPair::Mode::partitioned;
+    pair.irLength = pair.targetIRLength = std::min(listener.maxIRLength, source.maxIRLength);
+    return pair;
+}
+
+void SourceClusters::destroyPair(PropagationPair& pair) {
+    for (PairSource& member : pair.sources) unlink(member);
+    pairs_.remove(pair.poolIndex);
+}
+
+/// The first pair in the pool that takes the source, or null.
+PropagationPair* SourceClusters::findSourceCluster(const PairUpdate& update,
+                                                   const SceneSourceData& source,
+                                                   const SceneListenerData& listener,
+                                                   const PropagationPair* present) const {
+    if (candidates_.isEmpty() || wantsOwnPair(update.scene.sources[source.recordIndex]))
+        return nullptr;
+    const FourBoxes bounds = source.worldBox, room = source.room.box, viewer = listener.worldBox;
+    const float angle = angleLimit(update, tuning::clusterJoinAngle);
+    // A source that fits two clusters would otherwise change between them at every update.
+    const Vector4 leastMembers = present ? float(present->sources.size()) : 0.0f;
+
+    PropagationPair* found = nullptr;
+    for (const FourCandidates& four : candidates_) {
+        int fitting = maskBits(four.memberCounts >= leastMembers);
+        if (!fitting) continue;
+        fitting &= maskBits(ApparentSize(unionOf(four.bounds, bounds), viewer).isBelow(angle)) |
+                   four.elsewhere;
+        if (!fitting) continue;
+        fitting &=
+            maskBits(RoomOverlap(four.roomBoxes, room).isAtLeast(tuning::clusterJoinOverlap));
+        for (; fitting; fitting &= fitting - 1) {
+            PropagationPair* pair = four.pairs[std::countr_zero(unsigned(fitting))];
+            if (pair != present && (!found || pair->poolIndex < found->poolIndex)) found = pair;
+        }
+    }
+    return found;
+}
+
+void SourceClusters::addCandidate(PropagationPair& pair, const SceneListenerData& listener) {
+    if (pair.isForcedPartitioned || pair.isPendingRemoval) return;
+    const uint32_t lane = candidateCount_++ % 4;
+    if (lane == 0) candidates_.addNew();
+    candidates_.last().set(lane, pair, listener);
+}
+
+void SourceClusters::refreshCandidate(PropagationPair& pair, const SceneListenerData& listener) {
+    for (FourCandidates& four : candidates_)
+        for (size_t lane = 0; lane < 4; ++lane)
+            if (four.pairs[lane] == &pair) return four.set(lane, pair, listener);
+}
+
+void SourceClusters::FourCandidates::set(size_t lane, PropagationPair& pair,
+                                         const SceneListenerData& listener) {
+    const bool isWithdrawn = pair.sources.isEmpty();
+    pairs[lane] = isWithdrawn ? nullptr : &pair;
+    memberCounts[lane] = isWithdrawn ? -1.0f : float(pair.sources.size());
+    bounds.set(lane, pair.bounds);
+    roomBoxes.set(lane, pair.roomBox);
+    const int bit = 1 << lane;
+    const bool meet = maskBits(RoomOverlap(pair.roomBox, listener.room.box).meet);
+    elsewhere = meet ? elsewhere & ~bit : elsewhere | bit;
+}
+
+} // namespace qeva
