@@ -1,0 +1,551 @@
+#include <gmock/gmock.h>
+
+#include <numbers>
+#include <random>
+#include <set>
+
+#include "Contribute.h"
+#include "engine/TestScene.h"
+#include "platform/AllocationCount.h"
+
+namespace qeva {
+namespace {
+
+using math::Vector4;
+using testing::Each;
+using testing::ElementsAre;
+using Mode = PropagationPair::Mode;
+
+/// From −z towards +x.
+Vector4 atAngle(float degrees, float metres = 5) {
+    const float angle = degrees * std::numbers::pi_v<float> / 180;
+    return {metres * std::sin(angle), 0, -metres * std::cos(angle)};
+}
+
+struct PairScene : TestScene {
+    /// Nothing reflected is traced, so that records hold only what a test hands in.
+    explicit PairScene(const qevAudioSceneConfiguration* rays = nullptr)
+        : TestScene(repeatable(), rays) {
+        setFlag(qevAudioContextFlag_IndirectPaths, false);
+    }
+
+    void addCube(float side, Vector4 centre = {}) {
+        const float half = side / 2;
+        addObject(meshes::mesh(context, meshes::box({-half, -half, -half}, {half, half, half})),
+                  centre);
+    }
+    SceneSourceData& entryOf(const GeometricAudioSource* source) {
+        return *internal().sourceEntries.find(source->id);
+    }
+    /// With the first listener that it met.
+    PropagationPair& pairOf(const GeometricAudioSource* source) {
+        return *entryOf(source).pairs[0].pair;
+    }
+    uint32_t livePairs() { return internal().pairs.all().size(); }
+    void updateTimes(int count) {
+        while (count--) update();
+    }
+};
+
+struct Pairs : testing::Test, PairScene {};
+
+// --- Room boxes ---
+
+TEST_F(Pairs, RoomBoxesFindTheWallsAndFollowSlowly) {
+    addCube(10);
+    addCube(10, {100, 0, 0});
+    GeometricAudioSource* source = addSource();
+    GeometricAudioSource* outdoors = addSource({0, 1e4f, 0});
+    update();
+    const math::Range<Vector4>& box = entryOf(source).room.box;
+    for (size_t axis = 0; axis < 3; ++axis) {
+        EXPECT_NEAR(box.min[axis], -5, 1e-4f);
+        EXPECT_NEAR(box.max[axis], 5, 1e-4f);
+    }
+    EXPECT_EQ(distance(entryOf(outdoors).room.box.min, {0, 1e4f, 0}), 0);
+    EXPECT_EQ(distance(entryOf(outdoors).room.box.max, {0, 1e4f, 0}), 0);
+
+    // Rays without time renew the points and leave the box. Half of 5 s then leaves a tenth of it.
+    source->transform.translation = {100, 0, 0};
+    for (int i = 0; i < 20; ++i) update(0);
+    EXPECT_NEAR(box.max.x(), 5, 1e-4f);
+    update(2.5f);
+    EXPECT_NEAR(box.min.x(), 85, 1e-3f);
+    EXPECT_NEAR(box.max.x(), 95, 1e-3f);
+}
+
+// --- Clusters ---
+
+TEST_F(Pairs, ASourceThatFitsTwoClustersStaysInOne) {
+    addCube(20);
+    addListener();
+    GeometricAudioSource* sources[] = {addSource(atAngle(0)), addSource(atAngle(8)),
+                                       addSource(atAngle(16))};
+    const auto membership = [&] {
+        return std::array{&pairOf(sources[0]), &pairOf(sources[1]), &pairOf(sources[2])};
+    };
+    updateTimes(3);
+    const auto settled = membership();
+    for (int i = 4; i <= 23; ++i) {
+        update();
+        ASSERT_EQ(livePairs(), 2u);
+        ASSERT_EQ(membership(), settled) << "update " << i;
+    }
+
+    sources[1]->flags |= qevAudioSourceFlag_OwnOutput;
+    update();
+    EXPECT_EQ(livePairs(), 3u);
+    EXPECT_TRUE(pairOf(sources[1]).isForcedPartitioned);
+    EXPECT_FALSE(pairOf(sources[0]).isForcedPartitioned);
+
+    sources[1]->flags &= ~qevAudioSourceFlag_OwnOutput;
+    update();
+    EXPECT_EQ(livePairs(), 2u);
+    EXPECT_FALSE(pairOf(sources[1]).isForcedPartitioned);
+}
+
+TEST_F(Pairs, SourcesJoinAndPartAtDifferentAngles) {
+    addCube(20);
+    addListener();
+    addSource(atAngle(0));
+    GeometricAudioSource* moving = addSource();
+    // The limits of 10° and 12°, or 40° and 48°, hold for the box around both. It subtends 8.4° at
+    // 9°, 10.1° at 11°, 12.6° at 14°, 38.7° at 50°, 42.2° at 55° and 53.4° at 70°.
+    const struct {
+        bool directPaths;
+        float degrees;
+        uint32_t pairs;
+    } steps[] = {{true, 11, 2},  {true, 9, 1},   {true, 11.5f, 1}, {true, 14, 2}, {true, 11, 2},
+                 {false, 55, 2}, {false, 50, 1}, {false, 55, 1},   {false, 70, 2}};
+    for (const auto& step : steps) {
+        setFlag(qevAudioContextFlag_DirectPaths, step.directPaths);
+        moving->transform.translation = atAngle(step.degrees);
+        update();
+        EXPECT_EQ(livePairs(), step.pairs) << step.degrees;
+    }
+}
+
+TEST_F(Pairs, ClustersGoByRooms) {
+    const struct {
+        const char* name;
+        Vector4 first, second;
+        uint32_t pairs;
+    } cases[] = {
+        {"in one direction, but in two rooms", {0, 0, -3}, {0, 0, -12}, 2},
+        {"far apart in a room that the listener isn't near", {-3, 0, -12}, {3, 0, -12}, 1},
+        {"far apart in the listener's room", {-3, 0, -2}, {3, 0, -2}, 2},
+        {"on either side of the listener", {-1, 0, 0}, {1, 0, 0}, 2},
+        {"close together in the open", {0, 1e4f, 0}, {0.1f, 1e4f, 0}, 2},
+        {"at one place in the open", {0, 1e4f, 0}, {0, 1e4f, 0}, 1},
+    };
+    for (const auto& each : cases) {
+        PairScene rooms;
+        rooms.addCube(10);
+        rooms.addCube(10, {0, 0, -12});
+        rooms.addListener();
+        rooms.addSource(each.first);
+        rooms.addSource(each.second);
+        rooms.updateTimes(2);
+        EXPECT_EQ(rooms.livePairs(), each.pairs) << each.name;
+    }
+}
+
+TEST_F(Pairs, AMemberThatGoesToAnotherRoomLeavesEvenInTheSameDirection) {
+    addCube(10);
+    addCube(10, {0, 0, -12});
+    addListener();
+    addSource({0, 0, -3});
+    GeometricAudioSource* moving = addSource({0, 0, -3});
+    setFlag(qevAudioContextFlag_DirectPaths, false);
+    update();
+    ASSERT_EQ(livePairs(), 1u);
+    moving->transform.translation = {0, 0, -12};
+    for (int i = 0; i < 20; ++i) update(0);
+    EXPECT_EQ(livePairs(), 1u);
+    update(10);
+    EXPECT_EQ(livePairs(), 2u);
+}
+
+TEST_F(Pairs, FallApartWhenClusteringIsSwitchedOff) {
+    addCube(20);
+    addListener();
+    for (int i = 0; i < 3; ++i) addSource(atAngle(float(i)));
+    update();
+    ASSERT_EQ(livePairs(), 1u);
+    setFlag(qevAudioContextFlag_SourceClustering, false);
+    update();
+    EXPECT_EQ(livePairs(), 3u);
+    // One of them keeps the pair, and with it the reverberation.
+    EXPECT_EQ(asyncCopy().pairs[0]->updateCount, 2u);
+    setFlag(qevAudioContextFlag_SourceClustering, true);
+    update();
+    EXPECT_EQ(livePairs(), 1u);
+}
+
+// --- Lives ---
+
+TEST_F(Pairs, DieOnlyInFullUpdates) {
+    addListener();
+    GeometricAudioSource* source = addSource({0, 0, -1});
+    update();
+    const PropagationPair* first = &pairOf(source);
+
+    source->flags &= ~qevAudioSourceFlag_Enabled;
+    refreshLightly();
+    EXPECT_TRUE(syncCopy().pairs.isEmpty());
+    EXPECT_EQ(syncCopy().listeners[0].maxIRLength, 0);
+    source->flags |= qevAudioSourceFlag_Enabled;
+    refreshLightly();
+    EXPECT_NE(&pairOf(source), first);
+    EXPECT_EQ(livePairs(), 2u);
+    // The background still has its pair, with its member.
+    EXPECT_EQ(asyncCopy().pairs[0], first);
+    EXPECT_THAT(asyncCopy().members(asyncCopy().clusterSources[0]), ElementsAre(0));
+    EXPECT_EQ(pairOf(source).updateCount, 0u);
+
+    update();
+    EXPECT_EQ(livePairs(), 1u);
+    EXPECT_EQ(pairOf(source).updateCount, 1u);
+}
+
+TEST_F(Pairs, AreMadeAnewAtAnotherSampleRate) {
+    addListener();
+    GeometricAudioSource* source = addSource({0, 0, -1});
+    updateTimes(2);
+    qevAudio_SetSampleRate(context, 48000);
+    update();
+    ASSERT_EQ(livePairs(), 1u);
+    EXPECT_EQ(pairOf(source).partitionedIR.binsPerSecond, 48000);
+    EXPECT_EQ(pairOf(source).binnedIR.binsPerSecond, 46.875f);
+    EXPECT_EQ(pairOf(source).updateCount, 1u);
+
+    qevAudio_SetSampleRate(context, 0);
+    update();
+    EXPECT_EQ(livePairs(), 0u);
+}
+
+// --- Ranks ---
+
+struct TenSources : PairScene {
+    explicit TenSources(float unitsPerMetre = 1, uint32_t layout = qevAudioChannelLayout_Binaural,
+                        uint64_t channels = 2) {
+        scene->unitScale = 1 / unitsPerMetre;
+        addListener({}, 0, layout, channels);
+        for (int metres = 10; metres >= 1; --metres)
+            at[metres - 1] = addSource({0, 0, -float(metres) * unitsPerMetre});
+    }
+    /// Nearest first.
+    std::string modes() {
+        std::string text;
+        for (const auto* source : at) text += std::to_string(uint32_t(pairOf(source).mode));
+        return text;
+    }
+    std::string allowances() {
+        std::string text;
+        for (const auto* source : at)
+            text += std::to_string(pairOf(source).earlyIR.maxSelectedCount);
+        return text;
+    }
+
+    GeometricAudioSource* at[10];
+};
+
+TEST(PairRanks, FavourTheNearestSourcesInAnyUnit) {
+    const struct {
+        float unitsPerMetre;
+        uint32_t layout, channels;
+        const char* modes;
+    } cases[] = {
+        {1, qevAudioChannelLayout_Binaural, 2, "1111122222"},
+        {100, qevAudioChannelLayout_SphericalHarmonics, 4, "1111122222"},
+        {1, qevAudioChannelLayout_Surround51, 6, "2222222222"},
+    };
+    for (const auto& each : cases) {
+        TenSources ten(each.unitsPerMetre, each.layout, each.channels);
+        ten.update();
+        EXPECT_EQ(ten.modes(), each.modes);
+        EXPECT_EQ(ten.allowances(), "4444444400");
+    }
+}
+
+TEST(PairRanks, FollowFlagsAndQuality) {
+    constexpr uint32_t convolution = qevAudioContextFlag_PartitionedIR;
+    constexpr uint32_t limit = qevAudioContextFlag_LimitPartitionedIR;
+    constexpr uint32_t usual = AudioSource::defaults.flags;
+    constexpr uint32_t parametric = usual & ~qevAudioSourceFlag_Convolution;
+    const struct {
+        uint32_t clearedFlags;
+        float quality;
+        uint32_t flagsOfSecond;
+        const char *modes, *allowances;
+    } cases[] = {
+        {0, 0.5f, usual, "1122222222", "4444400000"},
+        {0, 0.01f, usual, "2222222222", "2222000000"},
+        {limit, 1, parametric, "1211111111", "4044444440"},
+        {0, 1, parametric & ~qevAudioSourceFlag_Parametric, "1111122222", "4444444400"},
+        {convolution, 1, usual | qevAudioSourceFlag_OwnOutput, "2122222222", "4444444400"},
+        {0, 1, usual | qevAudioSourceFlag_OwnOutput, "1111112222", "4444444400"},
+    };
+    for (const auto& each : cases) {
+        TenSources ten(1, qevAudioChannelLayout_SphericalHarmonics, 4);
+        ten.setFlag(each.clearedFlags, false);
+        ten.at[1]->flags = each.flagsOfSecond;
+        ten.asyncCopy().quality = each.quality;
+        ten.update();
+        EXPECT_EQ(ten.modes(), each.modes);
+        EXPECT_EQ(ten.allowances(), each.allowances);
+    }
+}
+
+TEST_F(Pairs, OfLoudspeakersUseUpNoPromotion) {
+    addListener({}, 0, qevAudioChannelLayout_Stereo, 2);
+    addListener({0, 0, 50});
+    for (int metres = 1; metres <= 5; ++metres) addSource({0, 0, -float(metres)});
+    const auto expectModes = [&] {
+        ASSERT_EQ(syncCopy().pairs.size(), 10u);
+        for (uint32_t i = 0; i < 10; ++i)
+            EXPECT_EQ(syncCopy().pairs[i]->mode, i < 5 ? Mode::binned : Mode::partitioned);
+    };
+    refreshLightly(); // as they are made
+    expectModes();
+    update();
+    expectModes();
+}
+
+TEST(PairRanks, WeighRoomThenDistanceThenWidth) {
+    const math::Range<Vector4> room{{0, 0, 0}, {4, 4, 4}};
+    const struct {
+        math::Range<Vector4> bounds, room;
+        float score;
+    } cases[] = {
+        {{{-1, -1, -1}, {1, 1, 1}}, room, 8.5f},
+        // 30.4 m count as 30: 3 × (30 − 20 log 31) ÷ 30. The rooms only touch.
+        {{{30.4f, 0, 0}, {30.4f, 0, 0}}, {{4, 0, 0}, {8, 4, 4}}, 0.017276f},
+        // 2 atan(20 ÷ 40) is 0.59 of a right angle, and 0.3 of the room is shared: 5/8 and 2/8.
+        {{{40, -20, 0}, {40, 20, 0}}, {{2.8f, 0, 0}, {6.8f, 4, 4}}, 1.5625f},
+    };
+    AlignedPoolAllocator pool;
+    PropagationPair pair(pool, {});
+    SceneListenerData listener;
+    listener.room.box = room;
+    for (const auto& each : cases) {
+        pair.bounds = each.bounds;
+        pair.roomBox = each.room;
+        EXPECT_NEAR(priorityScore(pair, listener, 1), each.score, 1e-5f);
+    }
+}
+
+TEST_F(Pairs, KeepTheirReverberationWhenTheirModeChanges) {
+    addListener();
+    GeometricAudioSource* source = addSource({0, 0, -1});
+    update();
+    PropagationPair& pair = pairOf(source);
+    contribute<4>(pair, 1024.0f, {0, 0, -1}, pair.baseDelay());
+    ASSERT_EQ(pair.partitionedIR.partitions.size(), 1u);
+
+    // The pair update alone: the background half would go on to smooth the records.
+    const auto updatePairs = [&](bool full) {
+        internal().pairs.update(
+            {syncCopy(), internal().sourceEntries, internal().listenerEntries, 0.05f, full},
+            asyncCopy(), internal().callerData.random);
+    };
+    syncCopy().sources[0].flags &= ~qevAudioSourceFlag_Convolution;
+    updatePairs(false);
+    EXPECT_EQ(pair.mode, Mode::partitioned);
+    updatePairs(true);
+    EXPECT_EQ(pair.mode, Mode::binned);
+    EXPECT_EQ(internal().pairs.irPool().usedBytes(), 64u * 80u) << "the histogram alone";
+
+    syncCopy().sources[0].flags |= qevAudioSourceFlag_Convolution;
+    updatePairs(true);
+    EXPECT_EQ(pair.mode, Mode::partitioned);
+    ASSERT_EQ(pair.partitionedIR.partitions.size(), 2u);
+    EXPECT_EQ(pair.partitionedIR.partitions[1].bins[0], 1.0f);
+    EXPECT_FLOAT_EQ(pair.partitionedIR.partitions[1].weight, 1.0f / 3); // its third full update
+}
+
+// --- Lists ---
+
+TEST_F(Pairs, HaveClusterSourcesThatSumUpTheirMembers) {
+    addCube(20);
+    setFlag(qevAudioContextFlag_PartitionedIR | qevAudioContextFlag_AdaptiveIRLength, false);
+    addListener()->maxIRLength = 4;
+    addSource(atAngle(180))->flags &= ~qevAudioSourceFlag_IndirectPaths;
+    GeometricAudioSource *first = addSource(atAngle(0)), *second = addSource(atAngle(1));
+    first->flags = qevAudioSourceFlag_Enabled | qevAudioSourceFlag_IndirectPaths;
+    first->indirectProbability = 0.5f;
+    first->soundPower = 1;
+    first->maxIRLength = 3;
+    second->flags = qevAudioSourceFlag_Enabled | qevAudioSourceFlag_DirectPaths;
+    second->soundPower = 2;
+    second->maxIRLength = 2;
+    update();
+
+    const PropagationScene& copy = asyncCopy();
+    ASSERT_EQ(copy.clusterSources.size(), 2u);
+    EXPECT_EQ(copy.clusterSources[0].indirectProbability, 0);
+    EXPECT_EQ(copy.clusterSources[0].weightScale, 1);
+    const ClusterSource& cluster = copy.clusterSources[1];
+    EXPECT_THAT(copy.members(cluster), ElementsAre(1, 2));
+    EXPECT_EQ(cluster.flags, first->flags | second->flags);
+    EXPECT_EQ(cluster.soundPower, 3);
+    EXPECT_EQ(cluster.maxIRLength, 3);
+    EXPECT_EQ(cluster.indirectProbability, 0.25f);
+    EXPECT_EQ(cluster.weightScale, 4);
+    EXPECT_EQ(copy.listeners[0].maxIRLength, 4);
+
+    // After its first update a binned pair gets a tenth of the paths.
+    update();
+    EXPECT_FLOAT_EQ(copy.clusterSources[1].indirectProbability, 0.025f);
+    EXPECT_FLOAT_EQ(copy.clusterSources[1].weightScale, 40);
+}
+
+TEST_F(Pairs, LimitTheirPathsToWhatWasAudible) {
+    addListener();
+    GeometricAudioSource* source = addSource({0, 0, -1});
+    update();
+    pairOf(source).targetIRLength = 0.5f;
+    refreshLightly(0.03f);
+    EXPECT_EQ(pairOf(source).irLength, 10);
+    update(0.02f);
+    EXPECT_FLOAT_EQ(asyncCopy().clusterSources[0].maxIRLength, 0.55f);
+    EXPECT_FLOAT_EQ(asyncCopy().listeners[0].maxIRLength, 0.55f);
+}
+
+TEST_F(Pairs, AllocateNothingInASteadyScene) {
+    addCube(20);
+    addListener();
+    addListener();
+    for (int i = 0; i < 60; ++i) addSource(atAngle(float(i / 3) * 18));
+    updateTimes(5);
+    const AllocationCount allocations;
+    for (const bool full : {true, false, true})
+        internal().pairs.update(
+            {syncCopy(), internal().sourceEntries, internal().listenerEntries, 0.05f, full},
+            asyncCopy(), internal().callerData.random);
+    EXPECT_EQ(allocations.sinceStart(), 0u);
+    EXPECT_EQ(livePairs(), 40u);
+}
+
+// --- All together ---
+
+/// Members and entries name each other, and the lists are those of the pairs.
+void checkLinks(PairScene& t, const std::vector<uint32_t>& everSeenSources) {
+    const Scene& scene = t.internal();
+    size_t memberCount = 0, linkCount = 0;
+    for (const PropagationPair& pair : scene.pairs.all())
+        for (uint32_t i = 0; i < pair.sources.size(); ++i, ++memberCount) {
+            const PairSource& member = pair.sources[i];
+            ASSERT_NE(member.data, nullptr);
+            ASSERT_EQ(member.data, scene.sourceEntries.findCurrent(member.sourceId));
+            ASSERT_LT(member.sourcePairIndex, member.data->pairs.size());
+            const SceneSourcePair& link = member.data->pairs[member.sourcePairIndex];
+            ASSERT_EQ(link.pair, &pair);
+            ASSERT_EQ(link.listenerId, pair.listenerId);
+            ASSERT_EQ(link.memberIndex, i);
+        }
+    for (const uint32_t id : everSeenSources)
+        if (const SceneSourceData* entry = scene.sourceEntries.find(id))
+            linkCount += entry->pairs.size();
+    ASSERT_EQ(linkCount, memberCount);
+}
+
+void checkEachSourceMeetsEachListenerOnce(PairScene& t) {
+    const PropagationScene& copy = t.asyncCopy();
+    ASSERT_EQ(copy.pairs.size(), t.livePairs());
+    uint32_t index = 0;
+    for (const PropagationListener& listener : copy.listeners) {
+        ASSERT_EQ(listener.firstPair, index);
+        std::vector<int> meetings(copy.sources.size());
+        for (; index < listener.firstPair + listener.pairCount; ++index) {
+            const PropagationPair& pair = *copy.pairs[index];
+            ASSERT_EQ(pair.listenerId, listener.id);
+            ASSERT_EQ(pair.format.sampleRate, copy.sampleRate);
+            ASSERT_FALSE(pair.sources.isEmpty());
+            for (const uint32_t member : copy.members(copy.clusterSources[index])) {
+                ++meetings[member];
+                const bool isForced = copy.sources[member].flags & qevAudioSourceFlag_OwnOutput;
+                ASSERT_EQ(pair.isForcedPartitioned, isForced);
+                ASSERT_TRUE(!isForced || pair.sources.size() == 1);
+            }
+        }
+        ASSERT_THAT(meetings, Each(copy.sampleRate > 0 ? 1 : 0));
+    }
+    ASSERT_EQ(index, copy.pairs.size());
+}
+
+TEST_F(Pairs, StayConsistentWhateverTheApplicationDoes) {
+    addCube(20);
+    std::mt19937 random(20);
+    const auto below = [&](size_t count) { return uint32_t(random() % count); };
+    const auto somewhere = [&] { return atAngle(float(below(40))); };
+    std::vector<uint32_t> sourceIds;
+    std::set<uint32_t> clusterSizes;
+    const auto change = [&](auto& list, auto destroy, uint32_t ownFlag) {
+        if (list.isEmpty()) return;
+        const uint32_t index = below(list.size());
+        auto* transducer = list[index];
+        switch (below(6)) {
+            case 0:
+                transducer->flags ^= qevAudioSourceFlag_Enabled;
+                break;
+            case 1:
+                transducer->flags ^= below(3) ? 0 : ownFlag;
+                break;
+            case 2:
+                list.removeAt(index);
+                ASSERT_EQ(destroy(transducer), qevAudioSuccess);
+                break;
+            default:
+                transducer->transform.translation = somewhere() * (ownFlag ? 1.0f : -0.2f);
+        }
+    };
+
+    for (int step = 0; step < 2000; ++step) {
+        const uint32_t choice = below(100);
+        if (choice < 12) {
+            if (scene->sources.size() < 16) sourceIds.push_back(addSource(somewhere())->id);
+        } else if (choice < 16) {
+            if (scene->listeners.size() < 4) addListener();
+        } else if (choice < 46) {
+            change(scene->sources, qevAudio_DestroySource, qevAudioSourceFlag_OwnOutput);
+        } else if (choice < 54) {
+            change(scene->listeners, qevAudio_DestroyListener, 0);
+        } else if (choice < 57) {
+            setFlag(qevAudioContextFlag_SourceClustering, below(4) != 0);
+        } else if (choice < 59) {
+            qevAudio_SetSampleRate(context, std::array{44100, 48000, 24000, 0}[below(4)]);
+        } else if (choice < 68) {
+            for (PropagationPair* pair : asyncCopy().pairs)
+                contribute<4>(*pair, 1.0f, {0, 0, -1}, 0.001f * float(below(100)), below(3));
+        } else if (choice < 84) {
+            const uint32_t before = livePairs();
+            refreshLightly(0.01f);
+            ASSERT_GE(livePairs(), before);
+            ASSERT_NO_FATAL_FAILURE(checkLinks(*this, sourceIds)) << step;
+        } else {
+            update();
+            ASSERT_NO_FATAL_FAILURE(checkLinks(*this, sourceIds)) << step;
+            ASSERT_NO_FATAL_FAILURE(checkEachSourceMeetsEachListenerOnce(*this)) << step;
+            for (const PropagationPair* pair : asyncCopy().pairs)
+                clusterSizes.insert(pair->sources.size());
+        }
+    }
+    EXPECT_GE(clusterSizes.size(), 4u) << "the steps should have made clusters of many sizes";
+
+    // Energy that only the pairs' deaths give back.
+    qevAudio_SetSampleRate(context, 44100);
+    addListener();
+    addSource();
+    update();
+    for (PropagationPair* pair : asyncCopy().pairs) contribute<4>(*pair, 1.0f, {0, 0, -1}, 0.1f);
+    ASSERT_GT(internal().pairs.irPool().usedBytes(), 0u);
+    scene->sources.clear();
+    scene->listeners.clear();
+    update();
+    EXPECT_EQ(livePairs(), 0u);
+    EXPECT_EQ(internal().pairs.irPool().usedBytes(), 0u);
+}
+
+} // namespace
+} // namespace qeva
