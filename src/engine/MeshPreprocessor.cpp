@@ -126,7 +126,15 @@ void MeshPreprocessor::simplify(math::SimpleTriangleMesh& mesh,
 }
 
 bool MeshPreprocessor::write(const GeometricAudioMesh& mesh, const qevAudioSerializer& to) const {
-    return writeMeshFile(to, *getContentOrEmpty(mesh));
+    const Shared<SurfaceMesh> content = getContentOrEmpty(mesh);
+    // Rays hand the records to the application, which may edit one while the file is written.
+    ArrayList<AudioMaterial, uint32_t> materials;
+    materials.resize(content->materialRecords.size());
+    for (const AudioMaterial& record : content->materialRecords) {
+        std::lock_guard guard(poolLock_);
+        materials.addNew(record);
+    }
+    return writeMeshFile(to, content->triangleMesh, materials);
 }
 
 bool MeshPreprocessor::writeObj(const GeometricAudioMesh& mesh,

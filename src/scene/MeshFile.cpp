@@ -99,20 +99,21 @@ bool readMaterial(const qevAudioSerializer& from, AudioMaterial& material) {
 
 } // namespace
 
-bool writeMeshFile(const qevAudioSerializer& to, const SurfaceMesh& mesh) {
+bool writeMeshFile(const qevAudioSerializer& to, const math::SimpleTriangleMesh& mesh,
+                   const ArrayList<AudioMaterial, uint32_t>& materials) {
     const Header header;
-    const auto& [vertices, triangles, materials] = mesh.triangleMesh;
+    const auto& [vertices, triangles, materialIndices] = mesh;
     if (!writeValues(to, header.magic, header.flag, header.reservedByte, header.version,
                      header.reservedWord) ||
-        !writeValues(to, vertices.size(), triangles.size(), mesh.materialRecords.size()))
+        !writeValues(to, vertices.size(), triangles.size(), materials.size()))
         return false;
 
     for (const math::Vector4& vertex : vertices)
         if (!writeValues(to, vertex.x(), vertex.y(), vertex.z())) return false;
     for (uint32_t i = 0; i < triangles.size(); ++i)
-        if (!writeValues(to, triangles[i][0], triangles[i][1], triangles[i][2], materials[i]))
+        if (!writeValues(to, triangles[i][0], triangles[i][1], triangles[i][2], materialIndices[i]))
             return false;
-    for (const AudioMaterial& material : mesh.materialRecords)
+    for (const AudioMaterial& material : materials)
         if (!writeMaterial(to, material)) return false;
     return true;
 }

@@ -1,7 +1,8 @@
 #pragma once
 
+#include "dsp/AudioMaterial.h"
+#include "geometry/SimpleTriangleMesh.h"
 #include "qevAudio.h"
-#include "scene/SurfaceMesh.h"
 
 /// The file of a prepared mesh. Little-endian, without gaps:
 ///
@@ -14,7 +15,8 @@
 namespace qeva {
 
 /// Stops at the first short write.
-bool writeMeshFile(const qevAudioSerializer& to, const SurfaceMesh& mesh);
+bool writeMeshFile(const qevAudioSerializer& to, const math::SimpleTriangleMesh& mesh,
+                   const ArrayList<AudioMaterial, uint32_t>& materials);
 
 /// Fills the two, which are empty, and reads nothing beyond the file's last byte. Takes memory only
 /// as data arrives. False for a file that is short, of another version or beyond the limits of a
