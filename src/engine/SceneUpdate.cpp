@@ -1,6 +1,9 @@
 #include "engine/AudioSceneResultSet.h"
 #include "engine/GeometricAudioContext.h"
 #include "engine/Quality.h"
+#include "ir/PairResults.h"
+#include "ir/Smoothing.h"
+#include "ir/Thresholding.h"
 #include "platform/DenormalGuard.h"
 
 // An update has two halves. The first runs on the caller's thread, works on the scene's `syncCopy`
@@ -90,6 +93,9 @@ void GeometricAudioContext::updateSceneAsync(Scene& scene) {
         copy.quality =
             adaptQuality(settings, copy.quality, scene.propagationTime,
                          settings.updateInterval * settings.timeBudgetFraction - scene.renderTime);
+        prepareIRs(copy);
+        thresholdIRs(copy);
+        if (scene.results) outputPairResults(copy, scene.results->written());
         scene.propagationTime = secondsSince(start);
 
         if (SceneResult* result = wantedStatistics(scene))

@@ -11,9 +11,23 @@ namespace qeva {
 struct TransducerPairResult {
     /// Flags of a result that ask for the two spectra.
     static constexpr uint32_t rt60Flag = 0x8, levelFlag = 0x10;
+    static constexpr uint32_t pressureIRFlag = 0x4;
+    /// With any of these a result lists its pairs.
+    static constexpr uint32_t listingFlags =
+        qevAudioSceneResultFlag_IntensityIR | pressureIRFlag | rt60Flag | levelFlag;
 
-    AudioListener* listener;
-    AudioSource* source;
+    /// Makes it an empty entry of these two, and keeps its memory.
+    void reset(AudioListener* newListener, AudioSource* newSource, uint32_t newFlags) {
+        listener = newListener;
+        source = newSource;
+        flags = newFlags;
+        intensityIR.reset();
+        rt60Spectrum.clear();
+        levelSpectrum.clear();
+    }
+
+    AudioListener* listener = nullptr;
+    AudioSource* source = nullptr;
     uint32_t flags = 0;        ///< those of the result when this was filled
     IntensityIR intensityIR{}; ///< empty without `qevAudioSceneResultFlag_IntensityIR`
     /// Of a pair's reverberation network, at the centres of the bands; empty without one.

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "scene/PropagationScene.h"
 #include "scene/pairs/PropagationPair.h"
 
 namespace qeva {
@@ -41,6 +42,10 @@ void fadeEarlyIR(EarlyIR& early, float weight, uint32_t updateCount) {
 }
 
 } // namespace
+
+void prepareIRs(const PropagationScene& scene) {
+    for (PropagationPair* pair : scene.pairs) prepareIR(*pair);
+}
 
 void prepareIR(PropagationPair& pair) {
     for (FatIRPartition& partition : pair.partitionedIR.partitions)

@@ -5,7 +5,11 @@
 
 namespace qeva {
 
+class PropagationScene;
 struct PropagationPair;
+
+/// For all pairs of the background's copy.
+void prepareIRs(const PropagationScene& scene);
 
 /// Scales partitions, histogram and early reflections; a weight of 1 clears them. Reflections that
 /// no path has reached in the last two full updates are forgotten.

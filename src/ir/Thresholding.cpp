@@ -4,6 +4,7 @@
 
 #include "ir/AudibleEnergy.h"
 #include "ir/EarlyReflectionChoice.h"
+#include "scene/PropagationScene.h"
 #include "scene/pairs/PropagationPair.h"
 
 namespace qeva {
@@ -66,6 +67,18 @@ float thresholdBinned(PropagationPair& pair, const AudibleEnergy& limit, bool tr
 }
 
 } // namespace
+
+void thresholdIRs(const PropagationScene& scene) {
+    const bool trims =
+        scene.settings.has(qevAudioContextFlag_AdaptiveIRLength | qevAudioContextFlag_ThresholdIRs);
+    for (const PropagationListener& listener : scene.listeners) {
+        for (uint32_t i = listener.firstPair; i < listener.firstPair + listener.pairCount; ++i) {
+            const AudibleEnergy limit(listener.threshold, scene.bandCount(),
+                                      scene.clusterSources[i].soundPower);
+            thresholdIR(*scene.pairs[i], limit, trims);
+        }
+    }
+}
 
 void thresholdIR(PropagationPair& pair, const AudibleEnergy& limit, bool trims) {
     const float seconds = pair.mode == PropagationPair::Mode::partitioned

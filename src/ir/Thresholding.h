@@ -5,7 +5,11 @@
 namespace qeva {
 
 class AudibleEnergy;
+class PropagationScene;
 struct PropagationPair;
+
+/// For all pairs of the background's copy, each by its listener's hearing and its sources' power.
+void thresholdIRs(const PropagationScene& scene);
 
 /// Puts a pair's early reflections in the order of their rendering, and lets its partitions cover
 /// the audible ones. With trimming, cuts the silent end off the record that is rendered and sets
