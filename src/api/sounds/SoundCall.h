@@ -34,7 +34,11 @@ public:
     template <typename... Values>
     qevAudioResult refuse(const char* message, Values... values) const {
         if (lock_.owns_lock()) lock_.unlock();
-        qevAudioInternal_Log(function_, message, values...);
+        if constexpr (sizeof...(values) == 0) {
+            qevAudioInternal_Log(function_, "%s", message);
+        } else {
+            qevAudioInternal_Log(function_, message, values...);
+        }
         return qevAudioError_InvalidParam;
     }
 
