@@ -49,6 +49,7 @@ struct Scene {
     WorkerThreadData callerData;
     /// Seconds since the last full update. The first counts as one interval after another.
     float elapsed = settings.updateInterval;
+    float timeStep = 0; ///< seconds since the last update, be that full or light
     float syncTime = 0; ///< seconds that the last first half took
 
     // --- Of the background half while it runs ---

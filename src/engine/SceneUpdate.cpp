@@ -42,6 +42,7 @@ float secondsSince(Time start) { return float((Time::getCurrent() - start).secon
 void GeometricAudioContext::updateScene(GeometricAudioScene& scene, float dt, bool inBackground) {
     const DenormalGuard guard;
     Scene& internal = *scene.internal;
+    internal.timeStep = dt;
     internal.elapsed += dt;
 
     if (internal.isUpdating && inBackground) {
@@ -75,6 +76,7 @@ void GeometricAudioContext::updateSceneSync(Scene& scene, float dt, bool full) {
     scene.pairs.update({copy, scene.sourceEntries, scene.listenerEntries, dt, full},
                        scene.asyncCopy, scene.callerData.random);
     if (full) copy.handOver(scene.asyncCopy);
+    renderer_.updateSync(copy, {scene.timeStep, full, settings_.live.gainScale});
 
     scene.syncTime = secondsSince(start);
 }
@@ -98,8 +100,14 @@ void GeometricAudioContext::updateSceneAsync(Scene& scene) {
         if (scene.results) outputPairResults(copy, scene.results->written());
         scene.propagationTime = secondsSince(start);
 
-        if (SceneResult* result = wantedStatistics(scene))
+        const Time renderStart = Time::getCurrent();
+        const float renderLoad = renderer_.updateAsync(copy);
+        scene.renderTime = secondsSince(renderStart);
+
+        if (SceneResult* result = wantedStatistics(scene)) {
             result->asyncTime = scene.propagationTime + scene.renderTime;
+            result->renderLoad = renderLoad;
+        }
         if (scene.results) scene.results->publish();
     }
     scene.isUpdating = false;

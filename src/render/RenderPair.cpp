@@ -50,9 +50,9 @@ void RenderPair::removeEntry(uint32_t index) {
     sources.removeAt(index);
 }
 
-void RenderPair::setPreDelay(float delay, float rate) {
+void RenderPair::setPreDelay(float delay, float rate, bool atOnce) {
     delay = delay > 0.0f ? std::min(delay, tuning::maxPreDelay) : 0.0f;
-    if (!std::exchange(hasPreDelay_, true)) {
+    if (atOnce) {
         preDelay.setTarget(delay, 0.0f);
         preDelay.reset();
     }

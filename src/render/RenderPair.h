@@ -40,8 +40,9 @@ struct RenderPair {
     void dropSource(const SourceRenderState& source);
     void dropAllSources();
 
-    /// The delay in seconds, its rate in seconds per second. The first one holds at once.
-    void setPreDelay(float delay, float rate);
+    /// The delay in seconds, its rate in seconds per second. A new pair takes it `atOnce`: a
+    /// glide up from 0 would keep it out of tune for seconds.
+    void setPreDelay(float delay, float rate, bool atOnce);
 
     void jumpToMode(Mode newMode);
     /// Starts a cross-fade unless that is the target already. True if the mode's way of rendering
@@ -109,8 +110,6 @@ struct RenderPair {
 
 private:
     void removeEntry(uint32_t index);
-
-    bool hasPreDelay_ = false;
 };
 
 } // namespace qeva

@@ -1,0 +1,241 @@
+#include <cmath>
+#include <mutex>
+#include <span>
+
+#include "render/PairPaths.h"
+#include "render/Renderer.h"
+#include "render/SourceGain.h"
+#include "scene/Crossover.h"
+#include "scene/InternalHRTF.h"
+#include "scene/PropagationScene.h"
+
+namespace qeva {
+
+namespace {
+
+/// Seconds of updates after which a stale pair that nobody reads is deleted.
+constexpr float maxUnreadTime = 1.0f;
+
+/// A gain that isn't finite would ring on for ever.
+float finiteOrZero(float gain) { return std::isfinite(gain) ? gain : 0.0f; }
+
+} // namespace
+
+/// One listener's share of the synchronous half.
+class Renderer::ListenerUpdate {
+public:
+    ListenerUpdate(Renderer& renderer, const PropagationScene& scene, const SyncUpdate& update,
+                   const PropagationListener& record, ListenerRenderState& listener)
+        : renderer_(renderer),
+          scene_(scene),
+          update_(update),
+          record_(record),
+          pairs_(scene.pairs.data() + record.firstPair, record.pairCount),
+          clusters_(scene.clusterSources.data() + record.firstPair, record.pairCount),
+          listener_(listener),
+          scratch_(listener.sync) {}
+
+    void run() {
+        std::lock_guard ownScratch(scratch_.lock);
+        {
+            std::lock_guard lock(renderer_.renderLock_);
+            removeOldPairs();
+            findRenderPairs();
+        }
+        scratch_.removed.clear();
+        if (listener_.sampleRate == 0.0f) return;
+
+        makeMissingPairs();
+        computeSourceGains();
+        turnHead();
+        {
+            // All in one hold: a read in between would find the rest stale.
+            std::lock_guard lock(renderer_.renderLock_);
+            handOverListener();
+            findSourceStates();
+            const Member* members = scratch_.members.data();
+            for (size_t p = 0; p < pairs_.size(); members += clusters_[p++].memberCount)
+                handOverPair(p, {members, clusters_[p].memberCount});
+        }
+        if (hasEars()) setEarResponses();
+    }
+
+private:
+    using Member = ListenerRenderState::SyncScratch::Member;
+    using Mode = RenderPair::Mode;
+
+    bool hasEars() const { return record_.hrtf != nullptr; }
+
+    void removeOldPairs();
+    void findRenderPairs();
+    void makeMissingPairs();
+    void setPreDelay(size_t index, RenderPair& renderPair, bool atOnce);
+    void computeSourceGains();
+    void turnHead();
+    void handOverListener();
+    void findSourceStates();
+    void handOverPair(size_t index, std::span<const Member> members);
+    void setEarResponses();
+
+    Renderer& renderer_;
+    const PropagationScene& scene_;
+    const SyncUpdate& update_;
+    const PropagationListener& record_;
+    const std::span<PropagationPair* const> pairs_;
+    const std::span<const ClusterSource> clusters_;
+    ListenerRenderState& listener_;
+    ListenerRenderState::SyncScratch& scratch_;
+};
+
+void Renderer::updateSync(const PropagationScene& scene, const SyncUpdate& update) {
+    for (const PropagationListener& record : scene.listeners) {
+        if (const auto listener = shareListener(record.renderState, record.id))
+            ListenerUpdate(*this, scene, update, record, *listener).run();
+    }
+}
+
+/// Only a full update removes pairs, since no background half of its scene runs beside it. That of
+/// a scene which the listener has just left still may.
+void Renderer::ListenerUpdate::removeOldPairs() {
+    const bool mayRemove = update_.isFull && !listener_.isInBackgroundUpdate;
+    if (listener_.sampleRate != scene_.sampleRate && (mayRemove || listener_.sampleRate == 0.0f)) {
+        listener_.clear(renderer_.convolution_, scratch_.removed);
+        listener_.sampleRate = scene_.sampleRate;
+    }
+
+    for (auto slot = listener_.renderPairs.begin(); slot != listener_.renderPairs.end(); ++slot) {
+        RenderPair& pair = **slot;
+        const bool isUnread = !std::exchange(pair.wasRead, false) && listener_.isStale(pair);
+        pair.unreadTime = isUnread ? pair.unreadTime + update_.timeStep : 0.0f;
+        if (mayRemove && (pair.isFinished() || pair.unreadTime >= maxUnreadTime))
+            scratch_.removed.addNew(
+                listener_.removeRenderPair(slot.index(), renderer_.convolution_));
+    }
+}
+
+void Renderer::ListenerUpdate::findRenderPairs() {
+    scratch_.found.clear();
+    for (const PropagationPair* pair : pairs_)
+        scratch_.found.addNew(listener_.findRenderPair(*pair));
+}
+
+void Renderer::ListenerUpdate::makeMissingPairs() {
+    scratch_.made.clear();
+    for (size_t p = 0; p < pairs_.size(); ++p) {
+        Shared<RenderPair>& made = *scratch_.made.addNew();
+        if (scratch_.found[p] || clusters_[p].memberCount == 0) continue;
+        made = makeShared<RenderPair>(renderer_.format_, listener_.sampleRate,
+                                      listener_.layout.channelCount());
+        made->perSource = pairs_[p]->isForcedPartitioned;
+        setPreDelay(p, *made, true);
+    }
+}
+
+/// Without the travel time the direct sound comes at once, and reflections keep their distance.
+void Renderer::ListenerUpdate::setPreDelay(size_t index, RenderPair& renderPair, bool atOnce) {
+    const DirectIR& direct = pairs_[index]->directIR;
+    if (clusters_[index].flags & qevAudioSourceFlag_PropagationDelay)
+        renderPair.setPreDelay(direct.minDelay, direct.dopplerRatio, atOnce);
+    else
+        renderPair.setPreDelay(0.0f, 0.0f, atOnce);
+}
+
+void Renderer::ListenerUpdate::computeSourceGains() {
+    scratch_.members.clear();
+    for (size_t p = 0; p < pairs_.size(); ++p) {
+        for (const uint32_t place : scene_.members(clusters_[p])) {
+            const PropagationSource& source = scene_.sources[place];
+            const float gain =
+                sourceGain(source, pairs_[p]->directIR.minDistance, scene_.unitScale);
+            scratch_.members.addNew(Member{source.renderState, source.id,
+                                           finiteOrZero(gain * update_.gainScale), nullptr});
+        }
+    }
+}
+
+/// The bus stays in the scene's axes. What turns is the HRTF, or the loudspeakers.
+void Renderer::ListenerUpdate::turnHead() {
+    const math::AffineTransform::Basis& basis = record_.transform.basis;
+    const math::AffineTransform::Basis axes{normalize(basis.x), normalize(basis.y),
+                                            normalize(basis.z)};
+    if (hasEars())
+        record_.hrtf->broadbandSH.rotate(axes, scratch_.busHRTF);
+    else if (listener_.isDecoded())
+        listener_.layoutSH.rotate(axes, listener_.layoutSH.order, scratch_.rotatedLayoutSH);
+}
+
+void Renderer::ListenerUpdate::handOverListener() {
+    const float rate = listener_.sampleRate, gain = finiteOrZero(record_.outputGain);
+    if (listener_.stamp++ == 0) listener_.gain.jumpTo(gain);
+    listener_.gain.steerTo(gain, tuning::pairGainRiseTime, tuning::pairGainFallTime, rate);
+
+    Convolution& convolution = renderer_.convolution_;
+    size_t &context = listener_.convolutionContext, &instance = listener_.convolutionInstance;
+    if (context == Convolution::none) context = renderer_.newConvolutionContext(rate);
+
+    if (hasEars()) {
+        constexpr size_t ears = ListenerRenderState::earCount;
+        const size_t harmonics = renderer_.format_.busHarmonics();
+        if (instance == Convolution::none)
+            instance = convolution.newInstance(
+                context, {harmonics, ears, harmonics * ears, harmonics * ears});
+        convolution.prepareIR(context, instance, {.sourceEnd = scratch_.busHRTF.length()});
+    } else {
+        convolution.deleteInstance(context, std::exchange(instance, Convolution::none));
+        if (listener_.isDecoded())
+            listener_.decoder.setMatrix(scratch_.rotatedLayoutSH, tuning::layoutRampTime, rate);
+    }
+}
+
+/// A source that has been reset or destroyed since the conversion gets none.
+void Renderer::ListenerUpdate::findSourceStates() {
+    std::lock_guard lock(renderer_.poolLock_);
+    for (Member& member : scratch_.members) {
+        if (!renderer_.sources_.contains(member.renderState)) continue;
+        SourceRenderState* state = renderer_.sources_[member.renderState].state.get();
+        if (state->generation == member.id) member.state = state;
+    }
+}
+
+void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member> members) {
+    if (members.empty())
+        return; // a light refresh has emptied it, and the next update finds it dead
+    PropagationPair& pair = *pairs_[index];
+    const bool isNew = !scratch_.found[index];
+    RenderPair& renderPair = isNew ? *scratch_.made[index] : *scratch_.found[index];
+    if (renderPair.hasRungOut) return; // just now; the next update makes a new one
+    if (isNew) listener_.addRenderPair(pair, std::move(scratch_.made[index]));
+    renderPair.stamp = listener_.stamp;
+
+    // Other changes of mode are cross-fades, which the background half starts.
+    const Mode mode = renderPair.perSource ? Mode::partitioned : pair.mode;
+    const bool startsAtOnce =
+        isNew || (mode == Mode::binned && renderPair.targetMode != mode && !renderPair.hasResponse);
+    if (startsAtOnce) renderPair.jumpToMode(mode);
+
+    for (const Member& member : members)
+        if (member.state) renderPair.feedFrom(*member.state, member.gain, listener_.stamp);
+    setPreDelay(index, renderPair, false);
+
+    if (renderPair.targetMode == Mode::binned)
+        updateDirectPath(renderer_.format_, pair.directIR, startsAtOnce, renderPair.pathRenderer);
+    else
+        renderPair.pathRenderer.loseDirect();
+}
+
+/// The impulse responses from each harmonic to the two ears, which are the HRTF's first channels.
+void Renderer::ListenerUpdate::setEarResponses() {
+    constexpr size_t ears = ListenerRenderState::earCount;
+    const SHHRTF& hrtf = scratch_.busHRTF;
+    AudioBuffer& responses = scratch_.busIR;
+    responses.resize((hrtf.order() + 1) * (hrtf.order() + 1) * ears, hrtf.length());
+    for (size_t c = 0; c < responses.channels(); ++c) {
+        const float* harmonic = hrtf.coefficients() + c / ears * hrtf.planeSize();
+        scene_.crossover.shortFFT().inverse(harmonic + c % ears * hrtf.length(),
+                                            responses.channel(c));
+    }
+    renderer_.convolution_.setIR(listener_.convolutionContext, listener_.convolutionInstance,
+                                 responses, {.sourceEnd = hrtf.length()});
+}
+
+} // namespace qeva
