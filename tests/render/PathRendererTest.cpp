@@ -17,8 +17,8 @@ struct Paths {
           renderer({bands, 2, 1, {rate, 0.2f, 0.005f}, 0.02f}),
           scratch(bands) {}
 
-    Signal play(const Signal& input, size_t block = 1024, size_t harmonic = 0) {
-        Signal output;
+    Samples play(const Samples& input, size_t block = 1024, size_t harmonic = 0) {
+        Samples output;
         for (size_t first = 0; first < input.size(); first += block) {
             const size_t frames = std::min(block, input.size() - first);
             field.silence(2, frames);
@@ -38,7 +38,7 @@ struct Paths {
 const Vector4 allBands[6] = {1.0f, 1.0f, 1.0f, 1.0f, 1.0f, 1.0f};
 
 /// The crossover lets a constant through its lowest band, so what comes out are the gains.
-const Signal constant(9600, 1.0f);
+const Samples constant(9600, 1.0f);
 
 TEST(PathRenderer, WeightsEachBand) {
     const struct {
@@ -56,7 +56,7 @@ TEST(PathRenderer, WeightsEachBand) {
 TEST(PathRenderer, SumsPathsAndBandsInEveryHarmonic) {
     constexpr size_t bands = 12;
     using BandVector = math::SIMDArray<float, bands>;
-    const Signal input = noise(24000), values = noise(3 * bands, 2);
+    const Samples input = noise(24000), values = noise(3 * bands, 2);
     BandVector gains[3];
     for (size_t i = 0; i < values.size(); ++i) gains[i / bands][i % bands] = values[i];
 
@@ -70,7 +70,7 @@ TEST(PathRenderer, SumsPathsAndBandsInEveryHarmonic) {
         Paths paths(bands);
         paths.renderer.setDirect({0, 0, gains[0].groups}, true);
         paths.renderer.setReflection(1, {0.125f, 0, gains[2].groups});
-        const Signal output = paths.play(input, 333, harmonic);
+        const Samples output = paths.play(input, 333, harmonic);
         for (size_t n = 6000; n < input.size(); ++n) {
             const float reflected = harmonic == 0 ? sum(split[n - 6000] * gains[2]) : 0;
             ASSERT_NEAR(output[n], sum(split[n] * gains[harmonic]) + reflected, 1e-5f) << n;
@@ -80,7 +80,7 @@ TEST(PathRenderer, SumsPathsAndBandsInEveryHarmonic) {
 
 TEST(PathRenderer, GlidesToANewDelayAtHalfAPerCent) {
     // On a slope of 1 in each frame, the output tells the delay.
-    Signal slope(11 * 1024);
+    Samples slope(11 * 1024);
     for (size_t n = 0; n < slope.size(); ++n) slope[n] = float(n) - 10 * 1024;
     Paths moved, still;
     for (Paths* paths : {&moved, &still}) {
@@ -88,8 +88,8 @@ TEST(PathRenderer, GlidesToANewDelayAtHalfAPerCent) {
         paths->play({slope.begin(), slope.end() - 2048});
     }
     moved.renderer.setReflection(1, {0.02f, 0, allBands});
-    const Signal rest(slope.end() - 2048, slope.end());
-    const Signal late = moved.play(rest), early = still.play(rest);
+    const Samples rest(slope.end() - 2048, slope.end());
+    const Samples late = moved.play(rest), early = still.play(rest);
 
     const float perFrame = (early[1524] - early[524]) / 1000;
     for (const size_t n : {200, 700, 1024})
@@ -108,9 +108,9 @@ TEST(PathRenderer, FadesInAndOutInStraightLinesHoweverTheBlocksAreCut) {
 
         paths.renderer.setReflection(7, {0.001f, 0, allBands});
         paths.renderer.fadeUnreported();
-        const Signal in = paths.play(constant, block);
+        const Samples in = paths.play(constant, block);
         paths.renderer.fadeUnreported();
-        const Signal out = paths.play(constant, block);
+        const Samples out = paths.play(constant, block);
         for (size_t n = 0; n < 2000; ++n) {
             // Gains take a step every four frames.
             const float line = std::min(float(n) / 960, 1.0f);
@@ -129,11 +129,11 @@ TEST(PathRenderer, TakesAFadingPathUpWhereItIs) {
     const float both = paths.play(constant).back();
 
     paths.renderer.fadeUnreported(); // the direct path stays until it is lost
-    EXPECT_NEAR(paths.play(Signal(480, 1.0f)).back() / both, 0.75f, 0.005f);
+    EXPECT_NEAR(paths.play(Samples(480, 1.0f)).back() / both, 0.75f, 0.005f);
     paths.renderer.setReflection(1, {0, 0, allBands});
     paths.renderer.loseDirect();
     paths.renderer.fadeUnreported();
-    const Signal output = paths.play(constant);
+    const Samples output = paths.play(constant);
     EXPECT_NEAR(output.front() / both, 0.75f, 0.005f);
     EXPECT_NEAR(output.back() / both, 0.5f, 0.005f);
     EXPECT_EQ(paths.renderer.pathCount(), 1u);

@@ -39,7 +39,8 @@ TEST(RT60FromIR, FitsEachBandOnItsOwn) {
     using Bands = math::SIMDArray<float, std::size(bands)>;
     std::vector<Bands> histogram(140), curve(140);
     for (size_t b = 0; b < Bands::size(); ++b)
-        for (size_t i = 0; i < bands[b].energies.size(); ++i) histogram[i][b] = bands[b].energies[i];
+        for (size_t i = 0; i < bands[b].energies.size(); ++i)
+            histogram[i][b] = bands[b].energies[i];
 
     Bands rt60;
     size_t decayStart;

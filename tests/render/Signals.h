@@ -11,25 +11,25 @@
 namespace signals {
 
 constexpr float rate = 48000;
-using Signal = std::vector<float>;
+using Samples = std::vector<float>;
 
 /// 1 kHz, amplitude 1.
-inline Signal sine(size_t frames) {
-    Signal samples(frames);
+inline Samples sine(size_t frames) {
+    Samples samples(frames);
     for (size_t n = 0; n < frames; ++n)
         samples[n] = float(std::sin(2 * std::numbers::pi * double(n % 48) / 48));
     return samples;
 }
 
-inline Signal impulse(size_t frames) {
-    Signal samples(frames);
+inline Samples impulse(size_t frames) {
+    Samples samples(frames);
     samples[0] = 1;
     return samples;
 }
 
-inline Signal noise(size_t frames, unsigned seed = 1) {
+inline Samples noise(size_t frames, unsigned seed = 1) {
     std::minstd_rand random(seed);
-    Signal samples(frames);
+    Samples samples(frames);
     for (float& sample : samples) sample = std::uniform_real_distribution<float>(-1, 1)(random);
     return samples;
 }

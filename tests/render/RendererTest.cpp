@@ -1,0 +1,231 @@
+#include "render/Renderer.h"
+
+#include <gmock/gmock.h>
+
+#include "ir/SceneResult.h"
+#include "render/HandMadeScene.h"
+
+using namespace qeva;
+using namespace signals;
+using math::Vector4;
+using Mode = PropagationPair::Mode;
+
+namespace {
+
+const Vector4 ahead(0, 0, -1), toTheRight(1, 0, 0);
+constexpr float omniY = 0.2820948f;
+
+Samples silence(float seconds) { return Samples(size_t(seconds * rate)); }
+Samples constant(float seconds) { return Samples(size_t(seconds * rate), 1.0f); }
+
+TEST(Renderer, DelaysPathsFromTheDirectSoundOn) {
+    const struct {
+        float direct, reflected;
+        uint32_t flags;
+        size_t firstPulse;
+    } cases[] = {{0.05f, 0.07f, qevAudioSourceFlag_PropagationDelay, 2400},
+                 {0.05f, 0.07f, 0, 0},
+                 {0.3f, 0.32f, qevAudioSourceFlag_PropagationDelay, 9600}};
+    for (const auto& [direct, reflected, flags, firstPulse] : cases) {
+        HandMadeScene s;
+        PropagationPair& pair = s.addPair(flags);
+        s.setDirect(pair, 1, ahead, direct);
+        s.addReflection(pair, 1, 0.25f, toTheRight, reflected);
+        s.update();
+        s.play(silence(0.02f)); // the reflection fades in
+
+        const Samples heard = s.play(impulse(12000));
+        EXPECT_EQ(onset(heard, 0, 0.01f), firstPulse);
+        EXPECT_EQ(onset(heard, firstPulse + 500, 0.005f), firstPulse + 960);
+        EXPECT_NEAR(heard[firstPulse + 960] / heard[firstPulse], 0.5f, 0.002f);
+    }
+}
+
+/// A constant passes through the lowest band alone, and unchanged.
+TEST(Renderer, GivesEachPathItsDirectionAtAllBandCountsAndOrders) {
+    const struct {
+        size_t bands, directOrder, reverbOrder;
+    } formats[] = {{4, 3, 1}, {8, 0, 2}, {12, 5, 5}};
+    const Vector4 direct(0.6f, 0, 0.8f), reflected(0, -0.8f, 0.6f);
+    const DirectionHarmonics<5> directY(direct), reflectedY(reflected);
+
+    for (const auto& [bands, directOrder, reverbOrder] : formats) {
+        HandMadeScene s(bands, directOrder, reverbOrder,
+                        {ChannelLayout::Type::SphericalHarmonics, 36});
+        PropagationPair& pair = s.addPair();
+        s.setDirect(pair, 4, direct, 0);
+        s.addReflection(pair, 1, 9, reflected, 0.01f);
+        s.update();
+        s.play(constant(0.2f));
+
+        Samples frame(36);
+        s.renderBlock(constant(1).data(), 1, frame.data());
+        for (size_t n = 0; n < frame.size(); ++n) {
+            const size_t order = size_t(std::sqrt(n));
+            const float expected = (order <= directOrder ? 2 * directY.values[n] : 0) +
+                                   (order <= reverbOrder ? 3 * reflectedY.values[n] : 0);
+            EXPECT_NEAR(frame[n], expected, 0.01f) << bands << " bands, channel " << n;
+        }
+    }
+}
+
+/// A pair with a result that asks for both spectra.
+struct ReportingScene : HandMadeScene {
+    ReportingScene() {
+        result.flags = TransducerPairResult::rt60Flag | TransducerPairResult::levelFlag;
+        pair.results.addNew(&result);
+    }
+    float rt60() const { return result.rt60Spectrum[1].value; }
+    float level() const { return result.levelSpectrum[1].value; }
+
+    PropagationPair& pair = addPair();
+    TransducerPairResult result{nullptr, nullptr};
+};
+
+TEST(Renderer, RingsAsLongAsTheHistogramAndFromItsSide) {
+    ReportingScene s;
+    s.setDecay(s.pair, 0.8f, 1, toTheRight);
+    s.update();
+    EXPECT_NEAR(s.rt60(), 0.8f, 0.001f);
+    EXPECT_NEAR(s.level(), 1.801f, 0.001f); // the root of 1 ÷ (1 − 10^(−6 ÷ 37.5))
+    EXPECT_EQ(s.result.rt60Spectrum.size(), 4u);
+    EXPECT_EQ(s.result.levelSpectrum[3].frequency, s.scene.bands[3].centre);
+
+    Samples burst = noise(4800), field(4 * 48000), omni;
+    burst.resize(48000);
+    s.renderBlock(burst.data(), burst.size(), field.data());
+    double fromTheRight = 0, fromAbove = 0;
+    for (size_t n = 0; n < burst.size(); ++n) {
+        omni.push_back(field[4 * n]);
+        fromTheRight -= field[4 * n] * field[4 * n + 3];
+        fromAbove -= field[4 * n] * field[4 * n + 1];
+    }
+    const auto decibels = [&](size_t first) {
+        return 10 * std::log10(energy(std::span(omni).subspan(first, 9600)));
+    };
+    EXPECT_NEAR(decibels(12000) - decibels(12000 + 19200), 30, 3) << "in 0.4 s";
+    EXPECT_GT(fromTheRight, 0.3 * energy(omni));
+    EXPECT_LT(std::abs(fromAbove), 0.1 * energy(omni));
+}
+
+TEST(Renderer, LimitsAndSmoothsReverberationTimes) {
+    ReportingScene s;
+    s.addDiffuse(s.pair, 3, 1, ahead);
+    s.addDiffuse(s.pair, 10, 1, ahead);
+    s.update();
+    EXPECT_EQ(s.rt60(), 10) << "it doesn't fall";
+
+    s.setDecay(s.pair, 2, 1, ahead);
+    s.pair.binnedIR.weight = 0.25f;
+    s.update();
+    EXPECT_NEAR(s.rt60(), 8, 0.01f);
+
+    s.pair.mode = Mode::partitioned;
+    s.update();
+    s.listener().findRenderPair(s.pair)->hasResponse = true;
+    s.pair.mode = Mode::binned;
+    s.update();
+    EXPECT_NEAR(s.rt60(), 2, 0.01f) << "what it had before convolution is too old";
+}
+
+TEST(Renderer, CountsWeakUnplayedReflectionsAsReverberation) {
+    ReportingScene s;
+    for (const size_t bin : {0, 1, 2, 3}) s.addDiffuse(s.pair, bin, 2.5f, ahead);
+    s.addReflection(s.pair, 1, 1.5f, ahead, 0.01f);        // is played
+    s.addReflection(s.pair, 2, 2, ahead, 0.01f, false);    // a fifth of the histogram: an echo
+    s.addReflection(s.pair, 3, 1, ahead, 0.01f, false);    // counts
+    s.addReflection(s.pair, 4, 0.5f, ahead, 0.09f, false); // after the last bin
+    s.addReflection(s.pair, 5, 0.25f, ahead, 1e30f, false);
+    s.update();
+    EXPECT_NEAR(s.level(), std::sqrt(11.0f), 1e-5f);
+}
+
+/// Nothing builds responses here, so convolution is silent and the fades are heard by themselves.
+TEST(Renderer, CrossFadesBetweenModes) {
+    HandMadeScene s;
+    PropagationPair& pair = s.addPair();
+    s.setDirect(pair, 1, ahead, 0);
+    const auto switchTo = [&](Mode mode) {
+        pair.mode = mode;
+        s.update();
+        s.update();
+    };
+    const auto gainAfter = [&](float seconds) { return s.play(constant(seconds)).back() / omniY; };
+
+    switchTo(Mode::partitioned);
+    EXPECT_EQ(gainAfter(0.1f), 0);
+    pair.mode = Mode::binned;
+    s.updateSync();
+    EXPECT_NEAR(gainAfter(0.05f), 1, 0.01f) << "without a response there is nothing to fade from";
+
+    switchTo(Mode::partitioned);
+    s.listener().findRenderPair(pair)->hasResponse = true;
+    EXPECT_NEAR(gainAfter(0.5f), 0.5f, 0.01f);
+    switchTo(Mode::binned);
+    EXPECT_NEAR(gainAfter(0.001f), 0.5f, 0.01f) << "it turns round with its sound kept";
+    EXPECT_NEAR(gainAfter(0.25f), 0.75f, 0.01f);
+    EXPECT_NEAR(gainAfter(0.25f), 1, 0.01f);
+}
+
+TEST(Renderer, PlaysNoOldSoundWhenAPairReturnsFromConvolution) {
+    HandMadeScene s;
+    PropagationPair& pair = s.addPair(0);
+    s.setDirect(pair, 1, ahead, 0);
+    s.addReflection(pair, 1, 1, ahead, 0.15f);
+    s.setDecay(pair, 2, 1, ahead);
+    s.update();
+    pair.mode = Mode::partitioned;
+    s.update();
+    s.listener().findRenderPair(pair)->hasResponse = true;
+    EXPECT_GT(energy(s.play(noise(50000))), 0);
+
+    pair.mode = Mode::binned;
+    s.update();
+    s.update();
+    EXPECT_EQ(energy(s.play(silence(0.5f))), 0);
+}
+
+TEST(Renderer, FadesAPairsOnlySourceOutInAStraightLine) {
+    HandMadeScene s;
+    s.setDirect(s.addPair(), 1, ahead, 0);
+    s.setDecay(s.pairs[0], 1, 1e-12f, ahead); // a tail, too faint to be heard
+    s.update();
+    s.play(constant(0.2f));
+
+    s.scene.listeners[0].pairCount = 0;
+    s.update();
+    const Samples heard = s.play(constant(0.1f));
+    // The crossover's lowest band is some 3 ms late.
+    for (size_t n = 1000; n + 100 <= 2400; n += 100)
+        EXPECT_NEAR((heard[n] - heard[n + 100]) / omniY, 100.0f / 2400, 0.002f) << n;
+    EXPECT_NEAR(heard.back(), 0, 1e-4f);
+    EXPECT_EQ(s.renderer.findSource(0)->pairCount, 0u);
+
+    s.play(silence(1.05f));
+    s.update();
+    EXPECT_EQ(s.listener().renderPairs.size(), 1u) << "1 s of tail, and 0.2 s to fade";
+    s.play(silence(0.1f));
+    s.updateSync(false);
+    EXPECT_EQ(s.listener().renderPairs.size(), 1u) << "a background half may still use it";
+    s.update();
+    EXPECT_EQ(s.listener().renderPairs.size(), 0u);
+}
+
+TEST(Renderer, HearsASourceOnceWhileItMovesToAnotherPair) {
+    HandMadeScene s;
+    for (int i = 0; i < 2; ++i) s.setDirect(s.addPair(), 1, ahead, 0);
+    s.scene.sources[1].soundPower = 0;
+    s.update();
+    s.play(constant(0.2f));
+
+    // The first pair's source joins the second's.
+    s.scene.listeners[0].firstPair = 1;
+    s.scene.listeners[0].pairCount = 1;
+    s.scene.clusterSources[1].firstMember = 0;
+    s.scene.clusterSources[1].memberCount = 2;
+    s.listener().findRenderPair(s.pairs[0])->tailTime = 1;
+    s.update();
+    for (const float sample : s.play(constant(0.5f))) ASSERT_NEAR(sample / omniY, 1, 0.01f);
+}
+
+} // namespace
