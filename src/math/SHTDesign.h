@@ -19,6 +19,18 @@ struct SHOrderTDesign {
     static const std::array<Vector<T, 3>, shTDesignCounts[L]> POINTS;
 };
 
+extern template struct SHOrderTDesign<float, 0>;
+extern template struct SHOrderTDesign<float, 1>;
+extern template struct SHOrderTDesign<float, 2>;
+extern template struct SHOrderTDesign<float, 3>;
+extern template struct SHOrderTDesign<float, 4>;
+extern template struct SHOrderTDesign<float, 5>;
+extern template struct SHOrderTDesign<float, 6>;
+extern template struct SHOrderTDesign<float, 7>;
+extern template struct SHOrderTDesign<float, 8>;
+extern template struct SHOrderTDesign<float, 9>;
+extern template struct SHOrderTDesign<float, 10>;
+
 /// The direction sets for an order that is known only at run time.
 struct SHTDesign {
     template <typename T, size_t L>
