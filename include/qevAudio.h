@@ -1518,7 +1518,9 @@ enum {
     /* Parts of the energy that meets a surface, 0 to 1. */
     qevAudioMaterialProperty_Absorption = 0,
     qevAudioMaterialProperty_Transmission = 1,
-    qevAudioMaterialProperty_Scattering = 2 /* the diffuse part of what is reflected */
+    /* The diffuse part of what is reflected. It is kept, but has no effect: all reflection is
+     * diffuse. */
+    qevAudioMaterialProperty_Scattering = 2
 };
 
 /* It has the defaults: absorption 0.1, transmission 0 and scattering 0.5, each as one point at

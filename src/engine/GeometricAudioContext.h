@@ -5,6 +5,7 @@
 #include "engine/AudioObject.h"
 #include "engine/AudioScene.h"
 #include "engine/AudioSource.h"
+#include "engine/IndirectTracing.h"
 #include "engine/InternalSettings.h"
 #include "engine/MeshPreprocessor.h"
 #include "engine/ObjectPool.h"
@@ -124,6 +125,7 @@ private:
 
     // The last members: their threads end before the others go.
     Workers workers_;
+    IndirectTracing indirectTracing_{workers_};
     ThreadPool updatePool_{"QEVA Update"}; ///< second halves of updates, and deletions, in turn
 };
 

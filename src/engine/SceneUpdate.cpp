@@ -53,6 +53,7 @@ void GeometricAudioContext::updateScene(GeometricAudioScene& scene, float dt, bo
     if (internal.isUpdating) internal.updateDeadline.wait();
 
     const float elapsed = internal.takeSnapshot(settings_.live, scene.results);
+    IndirectTracing::takeOverEfficiencies(internal.asyncCopy, internal.listenerEntries);
     converter_.convert(scene, true);
     updateSceneSync(internal, elapsed, true);
     writeSyncStatistics(scene);
@@ -96,6 +97,7 @@ void GeometricAudioContext::updateSceneAsync(Scene& scene) {
             adaptQuality(settings, copy.quality, scene.propagationTime,
                          settings.updateInterval * settings.timeBudgetFraction - scene.renderTime);
         prepareIRs(copy);
+        indirectTracing_.trace(copy);
         thresholdIRs(copy);
         if (scene.results) outputPairResults(copy, scene.results->written());
         scene.propagationTime = secondsSince(start);

@@ -17,15 +17,12 @@ namespace qeva {
 /// the other thread touches its buffer only while something is.
 struct alignas(64) IndirectThreadData {
     /// Holds `PropagationPathContribution`s of the context's band count.
-    using Buffer = OpaqueBuffer<size_t>;
-
-    /// A buffer with this many contributions is worth handing over.
-    static constexpr size_t batchSize = 1024;
+    using Buffer = OpaqueBuffer<>;
 
     Buffer& written() { return buffers[bufferIndex]; }
     Buffer& handedOver() { return buffers[1 - bufferIndex]; }
 
-    math::Random<float, math::Xoroshiro128Plus> random;
+    math::RandomFloats random;
 
     Buffer buffers[2];
     uint32_t bufferIndex = 0;
@@ -35,8 +32,7 @@ struct alignas(64) IndirectThreadData {
     ArrayList<uint64_t> raysCast;
 
     /// The running job's sources, packed for its inner loop.
-    Buffer targets;
-    Buffer members;
+    OpaqueBuffer<> targets;
 };
 
 } // namespace qeva

@@ -7,6 +7,7 @@
 #include "scene/MeshReferences.h"
 #include "scene/PropagationTransducer.h"
 #include "scene/RayRecord.h"
+#include "scene/SourcePathCache.h"
 #include "scene/SurfaceMesh.h"
 #include "scene/UpdateSettings.h"
 #include "scene/pairs/ClusterSource.h"
@@ -102,6 +103,8 @@ public:
     List<ClusterSource> clusterSources;
     /// Places in `sources`, cluster by cluster.
     List<uint32_t> clusterMembers;
+    /// Of the background's copy, for bidirectional paths: one for each of the pairs, or more.
+    List<SourcePathCache> sourcePathCaches;
 
     /// Their places in `sources`.
     std::span<const uint32_t> members(const ClusterSource& cluster) const {

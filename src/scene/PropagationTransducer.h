@@ -14,6 +14,8 @@ struct InternalHRTF;
 
 /// A source or a listener as one update saw it. Lengths are in scene units.
 struct PropagationTransducer {
+    bool isPoint() const { return !shape && radius == 0; }
+
     math::AffineTransform transform;        ///< from its own frame into the scene's
     math::AffineTransform inverseTransform; ///< finite, like the transform
     math::Vector4 velocity;                 ///< for each second
@@ -65,6 +67,8 @@ struct PropagationListener : PropagationTransducer {
     /// Its run of the scene's pairs, which follows those of the listeners before it.
     uint32_t firstPair = 0;
     uint32_t pairCount = 0;
+    /// The ray efficiency that the background half has found, if it has traced this listener.
+    std::optional<float> measuredEfficiency;
     /// The faintest sound pressure that it hears in each band, in Pa; 0 beyond the last band.
     alignas(16) float threshold[12] = {};
 };

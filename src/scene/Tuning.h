@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 
 /// The engine's fixed choices, gathered by what they shape. What an application may change is in
 /// `UpdateSettings`.
@@ -25,6 +26,11 @@ constexpr float binnedPathFactor = 0.1f; ///< scales the paths joined to pairs w
 constexpr float directIRLength = 1.0f;   ///< seconds
 constexpr float directBinWidth = 0.1f;   ///< seconds
 constexpr float rayStartOffset = 1e-4f;  ///< metres off the surface that a ray leaves
+
+// Limits of one update's reflected paths, whatever the application asks for
+constexpr uint32_t maxPathCount = 1 << 24;      ///< of a listener
+constexpr uint32_t maxPathSegments = 1 << 16;   ///< of a path
+constexpr uint32_t maxCachedVertices = 1 << 22; ///< of all the paths of a pair's sources
 
 // Quality: both factors stay between these
 constexpr float minQuality = 0.01f;

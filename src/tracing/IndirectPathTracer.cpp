@@ -1,0 +1,112 @@
+#include "tracing/IndirectPathTracer.h"
+
+#include <mutex>
+#include <span>
+
+#include "platform/Signal.h"
+#include "scene/pairs/PropagationPair.h"
+#include "tracing/CachedConnection.h"
+#include "tracing/SourceConnection.h"
+
+namespace qeva {
+
+namespace {
+
+/// So many contributions are worth handing over, and still lie in the processor's cache.
+constexpr uint32_t batchSize = 1024;
+/// Many workers can outrun the one thread that takes their contributions. They wait at this many.
+constexpr uint32_t maxBacklog = 256 * batchSize;
+
+void handOver(const PathTracingRequest& request, IndirectThreadData& worker) {
+    if (!request.signal) {
+        outputPathContributions(worker.written(), request.scene->pairs.data());
+        worker.written().clear();
+        return;
+    }
+    if (worker.pending && worker.written().count() < maxBacklog) return;
+    std::lock_guard lock(*request.signal);
+    while (worker.pending) request.signal->wait();
+    worker.bufferIndex = 1 - worker.bufferIndex;
+    worker.pending = true;
+    request.signal->signal();
+}
+
+/// Those of a listener's pairs that can be connected to at all.
+std::span<const ConnectionTarget> packTargets(const PropagationScene& scene,
+                                              const PropagationListener& listener,
+                                              bool bidirectional, OpaqueBuffer<>& targets) {
+    targets.clear();
+    for (uint32_t pair = listener.firstPair; pair < listener.firstPair + listener.pairCount;
+         ++pair) {
+        const ClusterSource& cluster = scene.clusterSources[pair];
+        if (!(cluster.indirectProbability > 0.0f)) continue;
+        const PropagationSource& first = scene.sources[scene.members(cluster)[0]];
+        const bool isPlainPoint = cluster.memberCount == 1 && first.isPoint() && !first.dtf;
+        targets.add(ConnectionTarget{
+            first.transform.transform(first.localCenter), isPlainPoint, cluster.indirectProbability,
+            cluster.weightScale * (isPlainPoint ? first.weightScale : 1.0f), cluster.maxIRLength,
+            pair, bidirectional ? &scene.sourcePathCaches[pair] : nullptr});
+    }
+    return {targets.records<ConnectionTarget>(), targets.count()};
+}
+
+template <size_t B, bool Bidirectional>
+[[gnu::flatten]] void traceListenerPaths(const PathTracingRequest& request,
+                                         IndirectThreadData& worker) {
+    const PropagationListener& listener = request.scene->listeners[request.slot];
+    const auto targets = packTargets(*request.scene, listener, Bidirectional, worker.targets);
+    math::RandomFloats& random = worker.random;
+
+    const auto connect = [&](const PropagationPath<B>& path) {
+        Junction<B> junction(request, path, worker.written());
+        for (const ConnectionTarget& target : targets) {
+            const auto isTried = [&] {
+                return target.probability >= 1.0f || random.next() < target.probability;
+            };
+            if (Bidirectional && isTried()) connectToCachedVertex(junction, target, random);
+            if (isTried()) connectToSource<B, Bidirectional>(junction, target, random);
+        }
+        if (worker.written().count() >= batchSize) handOver(request, worker);
+    };
+
+    uint64_t raysCast = 0;
+    for (uint32_t i = 0; i < request.pathCount; ++i)
+        raysCast += walkPath<B, Bidirectional>(request, listener, random, connect);
+    worker.raysCast[request.slot] += raysCast;
+}
+
+template <size_t B>
+[[gnu::flatten]] void traceSourcePaths(const PathTracingRequest& request,
+                                       math::RandomFloats& random) {
+    const PropagationScene& scene = *request.scene;
+    for (uint32_t i = request.firstPath; i < request.firstPath + request.pathCount; ++i) {
+        PropagationPathVertex<B>* vertices = request.cache->vertices<B>(i);
+        uint32_t count = 0;
+        walkPath<B, true>(
+            request, scene.drawMember(scene.clusterSources[request.slot], random), random,
+            [&](const PropagationPath<B>& path) { vertices[count++] = cachedVertex(path); });
+        request.cache->vertexCount(i) = count;
+    }
+}
+
+} // namespace
+
+void IndirectPathTracer::traceBackwardPaths(const PathTracingRequest& request,
+                                            IndirectThreadData& worker) {
+    withBandCount(request.scene->bandCount(),
+                  [&]<size_t B>() { traceListenerPaths<B, false>(request, worker); });
+}
+
+void IndirectPathTracer::cacheTransducerPathsMIS(const PathTracingRequest& request,
+                                                 IndirectThreadData& worker) {
+    withBandCount(request.scene->bandCount(),
+                  [&]<size_t B>() { traceSourcePaths<B>(request, worker.random); });
+}
+
+void IndirectPathTracer::traceBidirectionalPaths(const PathTracingRequest& request,
+                                                 IndirectThreadData& worker) {
+    withBandCount(request.scene->bandCount(),
+                  [&]<size_t B>() { traceListenerPaths<B, true>(request, worker); });
+}
+
+} // namespace qeva

@@ -1,0 +1,206 @@
+#pragma once
+
+#include <cfloat>
+#include <numbers>
+#include <utility>
+
+#include "math/Directions.h"
+#include "scene/Directivity.h"
+#include "scene/PropagationScene.h"
+#include "scene/TransducerSampling.h"
+#include "tracing/PathTracingRequest.h"
+#include "tracing/SurfaceKey.h"
+
+/// The random walk of a path through a scene. At each surface it is either transmitted straight on
+/// or reflected by Lambert's law; only its limits and a miss end it.
+namespace qeva {
+
+/// Paths of up to so many hits are early reflections, and have a key.
+constexpr uint32_t maxKeyedBounces = 2;
+
+/// A path at one of its vertices.
+template <size_t B>
+struct PropagationPath {
+    math::Vector4 position;
+    /// Of the surface, towards the side that the path came from.
+    math::Vector4 normal;
+    math::Vector4 firstDirection;
+
+    /// The energy that arrives here, but for what the media have taken: exp(`logAttenuation`).
+    BandValues<B> throughput;
+    BandValues<B> logAttenuation;
+    /// No contribution of the path is stronger. Rare ones from very near a surface would be.
+    BandValues<B> energyCap;
+
+    const PropagationMaterial<B>* material = nullptr;
+    /// On the side into which the path goes on.
+    const PropagationMedium<B>* medium = nullptr;
+    bool isTransmitted = false;
+    /// What going on that way multiplies the energy by, divided by the chance of it.
+    BandValues<B> response;
+
+    float arrivalCosine = 1;
+    float time = 0;           ///< seconds since the start
+    uint32_t bounceCount = 0; ///< segments so far
+    uint32_t key = 0;
+
+    /// For multiple importance sampling, in bidirectional paths only: the running sums from which
+    /// the densities of all other ways to find this path follow.
+    float misAccum = 0;
+    float misStep = 0;
+
+    /// Of a reflected direction, over its cosine.
+    float diffuseDensity() const {
+        return (1.0f - material->transmissionProbability) * std::numbers::inv_pi_v<float>;
+    }
+    /// The two sums, once the density of walking this vertex backwards is known.
+    float misSum() const {
+        const float reverseDensity =
+            isTransmitted ? material->transmissionProbability : diffuseDensity() * arrivalCosine;
+        return misAccum * reverseDensity + misStep;
+    }
+};
+
+/// A hit point is rounded to the grid of floats, which far from the origin may put it behind its
+/// wall. This moves it a few steps of that grid along the normal.
+inline math::Vector4 liftOff(math::Vector4 position, math::Vector4 normal) {
+    const math::Vector4 size = abs(position);
+    return position + normal * (0x1p-21f * std::max(std::max(size.x(), size.y()), size.z()));
+}
+
+struct DiffuseDirection {
+    math::Vector4 direction;
+    float cosine; ///< above 0
+};
+
+/// By Lambert's law: the density is the cosine to the normal ÷ π.
+inline DiffuseDirection diffuseDirection(math::Vector4 normal, math::RandomFloats& random) {
+    const float sineSquared = random.next();
+    const auto [sine, cosine] =
+        math::fastSineAndCosine(2.0f * std::numbers::pi_v<float> * random.next());
+    const math::Vector4 roots = sqrt(math::Vector4(sineSquared, 1.0f - sineSquared, 0.0f));
+    const math::Vector4 local(roots.x() * cosine, roots.x() * sine, roots.y());
+    return {math::frameAround(normal).transform(local), roots.y()};
+}
+
+/// Where a segment of a path ends.
+struct Arrival {
+    math::Vector4 position;
+    math::Vector4 normal; ///< of length 1, against the ray
+    float cosine;         ///< between the two
+    float metres;
+    bool isFront; ///< the surface's own normal points to this side
+};
+
+/// Casts the ray as far as sound gets in the time that is left. False for a miss, and for a hit
+/// without a normal.
+template <size_t B>
+bool castSegment(const PropagationScene& scene, const PropagationMedium<B>& medium,
+                 float secondsLeft, math::GeometryRay& ray, Arrival& arrival) {
+    ray.tMax = secondsLeft * medium.speed * scene.inverseUnitScale;
+    if (!scene.traceFirstHit(ray)) return false;
+    const math::Vector4 normal = normalize(ray.normal);
+    const float along = dot3(normal, ray.direction);
+    const math::Vector4 against = select(math::Vector4(along) <= 0.0f, normal, -normal);
+    arrival = {ray.origin + ray.direction * ray.tMax, against, std::abs(along),
+               ray.tMax * scene.unitScale, along <= 0.0f};
+    return dot3(normal, normal) > 0.0f;
+}
+
+/// Draws a path's first ray from a transducer.
+template <size_t B, bool Bidirectional>
+PropagationPath<B> startPath(const PathTracingRequest& request, const PropagationTransducer& from,
+                             math::RandomFloats& random, math::GeometryRay& ray) {
+    const RayStartWithDensities start = sampleWithDensities(from, random);
+    ray.origin = start.position;
+    ray.direction = start.direction;
+    ray.tMin = request.rayOffset;
+
+    PropagationPath<B> path;
+    path.firstDirection = start.direction;
+    path.medium = &request.scene->medium<B>();
+    path.throughput = directivityGain<B>(from, start.direction) *
+                      (start.weight / start.density * from.weightScale * path.medium->impedance *
+                       request.energyScale);
+    path.energyCap = path.throughput * 0.1f;
+    if constexpr (Bidirectional) {
+        path.misAccum = from.isPoint() ? 0.0f : 1.0f / start.density;
+        path.misStep = start.positionDensity / start.density;
+    }
+    return path;
+}
+
+/// Chooses between transmission and reflection at the path's vertex, and returns the chance of what
+/// was chosen.
+template <size_t B>
+float chooseEvent(PropagationPath<B>& path, const HitSurface<B>& surface, bool isFront,
+                  const PropagationMedium<B>& outside, math::RandomFloats& random) {
+    const PropagationMaterial<B>& material = surface.material;
+    const float p = material.transmissionProbability;
+    path.material = &material;
+    path.isTransmitted = random.next() < p;
+    if (!path.isTransmitted) {
+        const float chance = 1.0f - p > FLT_EPSILON ? 1.0f - p : 1.0f;
+        path.response = material.reflection / chance;
+        return chance;
+    }
+    // A solid is crossed at two surfaces, which share its transmission.
+    path.response = (surface.isThin ? material.transmission : sqrt(material.transmission)) / p;
+    path.medium = isFront && !surface.isThin ? &material.interior : &outside;
+    return p;
+}
+
+/// Walks one path from a transducer, and calls `atVertex(path)` at every surface, when it is known
+/// which way the path goes on. Returns the number of rays that it has cast for its segments.
+template <size_t B, bool Bidirectional, typename AtVertex>
+uint32_t walkPath(const PathTracingRequest& request, const PropagationTransducer& from,
+                  math::RandomFloats& random, AtVertex&& atVertex) {
+    const PropagationScene& scene = *request.scene;
+    math::GeometryRay ray;
+    PropagationPath<B> path = startPath<B, Bidirectional>(request, from, random, ray);
+
+    while (path.bounceCount < request.maxBounces && path.time < request.maxTime) {
+        ++path.bounceCount;
+        Arrival arrival;
+        if (!castSegment(scene, *path.medium, request.maxTime - path.time, ray, arrival)) break;
+        path.position = arrival.position;
+        path.normal = arrival.normal;
+        path.arrivalCosine = arrival.cosine;
+        path.logAttenuation += path.medium->attenuation * arrival.metres;
+        path.time += arrival.metres * path.medium->inverseSpeed;
+        if constexpr (Bidirectional) {
+            path.misStep *= arrival.metres * arrival.metres / arrival.cosine;
+            path.misAccum /= arrival.cosine;
+        }
+
+        const HitSurface<B> surface = scene.getSurface<B>(ray);
+        if (path.bounceCount <= maxKeyedBounces)
+            path.key += surfaceKey(surface.objectIndex, surface.inverseTransform, path.position,
+                                   path.normal, scene.unitScale);
+        else
+            path.key = 0;
+
+        const float chance = chooseEvent(path, surface, arrival.isFront, scene.medium<B>(), random);
+        float cosine = arrival.cosine, density = chance;
+        if (path.isTransmitted) {
+            ray.origin = liftOff(path.position, -path.normal);
+        } else {
+            const DiffuseDirection reflected = diffuseDirection(path.normal, random);
+            ray.origin = liftOff(path.position, path.normal);
+            ray.direction = reflected.direction;
+            cosine = reflected.cosine;
+            density *= cosine * std::numbers::inv_pi_v<float>;
+        }
+
+        atVertex(std::as_const(path));
+
+        path.throughput *= path.response;
+        if constexpr (Bidirectional) {
+            path.misAccum = path.misSum() * cosine / density;
+            path.misStep = 1.0f / density;
+        }
+    }
+    return path.bounceCount;
+}
+
+} // namespace qeva
