@@ -4,11 +4,22 @@
 #include <cmath>
 #include <cstddef>
 #include <numbers>
+#include <type_traits>
 
 namespace qeva::math {
 
 /// The highest order that has a closed form; SH::evaluateOrderRange continues from there.
 inline constexpr size_t maxClosedFormOrder = 19;
+
+/// Of a number that is at least 1. Only GCC evaluates `std::sqrt` at compile time.
+template <typename T>
+constexpr T constexprSqrt(T x) {
+    if (!std::is_constant_evaluated()) return std::sqrt(x);
+    // Newton's method comes down to the root from above.
+    T root = x;
+    for (T next = (x + 1) / 2; next < root; next = (root + x / root) / 2) root = next;
+    return root;
+}
 
 /// Without its cosine or sine of m × azimuth, the harmonic (l, ±m) is a normalised Legendre factor
 /// F(l, m), of which these two constants make the next:
@@ -18,11 +29,11 @@ template <typename T>
 constexpr T legendreDiagonal(size_t m) {
     // From m = 0 to 1 a factor √2 joins in: the energy of one complex harmonic goes to two real
     // ones.
-    return -std::sqrt(T(2 * m + 1) / T(m == 1 ? 1 : 2 * m));
+    return -constexprSqrt(T(2 * m + 1) / T(m == 1 ? 1 : 2 * m));
 }
 template <typename T>
 constexpr T legendreStep(size_t l, size_t m) {
-    return std::sqrt(T(4 * l * l - 1) / T(l * l - m * m));
+    return constexprSqrt(T(4 * l * l - 1) / T(l * l - m * m));
 }
 /// F(0, 0)
 template <typename T>
