@@ -1133,8 +1133,10 @@ enum {
     qevAudioSourceProperty_RangeMin = 7,
     qevAudioSourceProperty_RangeMax = 8,
     qevAudioSourceProperty_IndirectProbability = 10, /* that a path is joined to it, 0 to 1 */
-    qevAudioSourceProperty_Gain = 11,                /* at least 0 */
-    qevAudioSourceProperty_MaxIRLength = 12          /* seconds; at first 10 */
+    /* At least 0. It scales reflected sound, and direct sound only where that comes from a shape.
+     */
+    qevAudioSourceProperty_Gain = 11,
+    qevAudioSourceProperty_MaxIRLength = 12 /* seconds; at first 10 */
 };
 
 QEV_AUDIO_API qevAudioResult qevAudio_SourceSetPropertyf(qevAudioSource source, uint32_t property,
@@ -1164,7 +1166,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceSetGeometry(qevAudioSource source,
 QEV_AUDIO_API qevAudioResult qevAudio_SourceGetGeometry(qevAudioSource source,
                                                         qevAudioGeometry* geometry);
 
-/* The directivity; it must outlive the source, or be taken away with null. */
+/* The directivity; it must outlive the source, or be taken away with null. Its magnitudes weight
+ * energy and are not squared, so 0.1 is heard as -10 dB. Below 0 they count as 0. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceSetDTF(qevAudioSource source, qevAudioHRTF dtf);
 QEV_AUDIO_API qevAudioResult qevAudio_SourceGetDTF(qevAudioSource source, qevAudioHRTF* dtf);
 
@@ -1201,21 +1204,28 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceReadWriteInterleaved(
     qevAudioSource source, qevAudioListener listener, size_t inputChannelCount,
     size_t outputChannelCount, size_t frameCount, const float* input, float* output);
 
-/* The direct sound of a source as the last update found it. The caller supplies the arrays. */
+/* The sound that goes straight from a source to a listener, through the air and whatever surfaces
+ * lie between them. The caller supplies the arrays. */
 typedef struct qevAudioSourceDirectIR {
-    float* gains; /* one for each frequency band */
+    /* One for each frequency band: the factor on the source's signal, with its sound power, the
+     * listener's level, distance, occlusion and both directivities. */
+    float* gains;
     uint64_t gainCapacity;
     /* The direction that it comes from in spherical harmonics: (direct order + 1)^2 rows with a
-     * value for each band. */
+     * value for each band. They are means over the arriving energy, in the scene's frame, and 0 in
+     * a silent band. */
     float* coefficients;
     uint64_t coefficientCapacity;
-    float delay; /* seconds */
-    float delayRate;
-    float distance; /* metres */
+    float delay;     /* seconds, of the shortest path, even if that is blocked */
+    float delayRate; /* the Doppler shift: seconds by which the delay grows in a second */
+    float distance;  /* metres, of the same path, from the listener's surface to the source's */
 } qevAudioSourceDirectIR;
 QEV_AUDIO_RECORD(qevAudioSourceDirectIR, 48, distance, 40);
 
-/* Needs the flag SourceDirectIR. */
+/* Gives what the last update found that traced this source with this listener, or
+ * zeros if none has. The source needs the flag SourceDirectIR, the listener and the context each
+ * DirectPaths or DirectTracing. An array that is too small gives qevAudioError_Unknown, and nothing
+ * is written. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceGetDirectIR(qevAudioSource source,
                                                         qevAudioListener listener,
                                                         qevAudioSourceDirectIR* directIR);

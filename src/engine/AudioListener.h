@@ -16,6 +16,8 @@ struct AudioListener : AudioTransducer {
     AudioListener(AudioContext& context, const qevAudioListenerConfiguration& configuration,
                   AudioSpectrum hearingThreshold);
 
+    float outputGain() const { return std::pow(10.0f, level / 20); }
+
     HRTF* hrtf = nullptr;       ///< null stands for the built-in head
     float level = defaultLevel; ///< dB; what is heard gets 10^(level / 20) times as loud
     float rayFactor = 1.0f;     ///< scales the number of its rays

@@ -4,6 +4,7 @@
 
 #include "engine/AudioTransducer.h"
 #include "engine/HRTFCache.h"
+#include "engine/OwnDirectIRs.h"
 #include "scene/InternalHRTF.h"
 
 namespace qeva {
@@ -37,6 +38,7 @@ struct GeometricAudioSource : AudioSource {
     uint32_t renderState = ~uint32_t(0); ///< its index in the `Renderer`
 
     HRTFCache<InternalDTF>::Slot directivitySlot;
+    OwnDirectIRs directIRs;
 };
 
 } // namespace qeva

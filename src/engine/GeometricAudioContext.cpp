@@ -13,11 +13,6 @@ GeometricAudioContext::GeometricAudioContext(const qevAudioContextConfiguration*
 
 GeometricAudioContext::~GeometricAudioContext() { updatePool_.finishJobs(); }
 
-bool GeometricAudioContext::getSourceDirectIR(const AudioSource*, const AudioListener*,
-                                              qevAudioSourceDirectIR*) const {
-    return false;
-}
-
 bool GeometricAudioContext::getProperty(qevAudioContextProperty property, float* value) const {
     return value && settings_.getProperty(property, *value);
 }

@@ -66,9 +66,13 @@ public:
     bool destroyMaterial(AudioMaterial* material) override;
     Mutex& getMaterialLock() const override { return poolLock_; }
 
-    // GeometricAudioContext.cpp
+    // DirectSound.cpp
     bool getSourceDirectIR(const AudioSource* source, const AudioListener* listener,
                            qevAudioSourceDirectIR* directIR) const override;
+    /// Traces the direct sound of the caller's copy again.
+    void traceDirectPaths(Scene& scene);
+
+    // GeometricAudioContext.cpp
     bool getProperty(qevAudioContextProperty property, float* value) const override;
     bool setProperty(qevAudioContextProperty property, float value) override;
     void setSampleRate(float rate) override;
@@ -92,6 +96,10 @@ private:
     void updateSceneSync(Scene& scene, float dt, bool full);
     void updateSceneAsync(Scene& scene);
 
+    // DirectSound.cpp
+    void tracePathsSync(Scene& scene, bool full);
+    void dropDirectIRs(const GeometricAudioListener& listener);
+
     void deleteGeometry(AudioGeometry& geometry);
     GeometricAudioMaterial makeDefaultMaterial();
 
@@ -104,6 +112,9 @@ private:
     /// Held to create, destroy and find objects, to edit and convert materials, and to reach a
     /// mesh's content. Never for long: it is free for the audio thread.
     mutable Mutex poolLock_;
+    /// Held to store or read one of the sources' `directIRs`: two scenes may trace a source at
+    /// once.
+    mutable Mutex directIRLock_;
 
     ObjectPool<GeometricAudioScene, 1> scenes_{poolLock_};
     ObjectPool<GeometricAudioSource, 3> sources_{poolLock_};

@@ -60,6 +60,7 @@ bool GeometricAudioContext::destroyListener(AudioListener* listener) {
     auto* ours = static_cast<GeometricAudioListener*>(listener);
     if (!listeners_.contains(ours)) return false;
     converter_.release(*ours);
+    dropDirectIRs(*ours);
     runAfterUpdates(renderer_.listenerDeleter(ours->renderState));
     return listeners_.destroy(ours);
 }

@@ -47,6 +47,7 @@ struct Scene {
     /// `PropagationPair` says which of a pair's fields are the background's.
     ScenePairs pairs;
     WorkerThreadData callerData;
+    DirectIR ownDirectIR; ///< a source's own record while it is traced
     /// Seconds since the last full update. The first counts as one interval after another.
     float elapsed = settings.updateInterval;
     float timeStep = 0; ///< seconds since the last update, be that full or light

@@ -181,7 +181,7 @@ void SceneConverter::convertOwnFields(GeometricAudioListener& from, const Propag
             [&](InternalHRTF& hrtf) { return hrtf.build(set, copy.crossover, copy.maxSHOrder); });
     }
     to.indirectProbability = from.rayFactor;
-    to.outputGain = std::pow(10.0f, from.level / 20);
+    to.outputGain = from.outputGain();
     convertThreshold(from, copy.bands, to.threshold);
 }
 

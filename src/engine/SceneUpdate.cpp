@@ -77,6 +77,7 @@ void GeometricAudioContext::updateSceneSync(Scene& scene, float dt, bool full) {
     scene.pairs.update({copy, scene.sourceEntries, scene.listenerEntries, dt, full},
                        scene.asyncCopy, scene.callerData.random);
     if (full) copy.handOver(scene.asyncCopy);
+    tracePathsSync(scene, full);
     renderer_.updateSync(copy, {scene.timeStep, full, settings_.live.gainScale});
 
     scene.syncTime = secondsSince(start);

@@ -23,8 +23,8 @@ constexpr size_t partitionsPerBin = 2;
 // Tracing
 constexpr size_t minRayCount = 10;       ///< of a source or a listener
 constexpr float binnedPathFactor = 0.1f; ///< scales the paths joined to pairs without convolution
-constexpr float directIRLength = 1.0f;   ///< seconds
-constexpr float directBinWidth = 0.1f;   ///< seconds
+constexpr float directIRLength = 1.0f;   ///< metres; the last bin takes all that is farther
+constexpr float directBinWidth = 0.1f;   ///< metres
 constexpr float rayStartOffset = 1e-4f;  ///< metres off the surface that a ray leaves
 
 // Limits of one update's reflected paths, whatever the application asks for

@@ -25,6 +25,18 @@ void DirectIR::prepare(uint32_t bands, uint32_t order, uint32_t bins, float binW
     bins_.resize(bins * sampleFloats);
 }
 
+void DirectIR::merge(const DirectIR& other) {
+    using math::Vector4;
+    other.forEachReachedBin([&](uint32_t i) {
+        float* sums = reachBin(i);
+        const float* added = other.bin(i);
+        for (size_t at = 0, end = sampleFloats; at < end; at += 4)
+            (Vector4::load(sums + at) + Vector4::load(added + at)).store(sums + at);
+    });
+    direction = other.direction;
+    directionValid = other.directionValid;
+}
+
 void DirectIR::total(size_t bands, size_t order, float* energies, float* harmonics) const {
     using math::Vector4;
     const auto channelsUpTo = [](size_t order) { return (order + 1) * (order + 1); };

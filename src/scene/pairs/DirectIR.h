@@ -55,6 +55,9 @@ struct DirectIR : DirectPathSummary {
         FatIRSample<B, L, true>::at(reachBin(index), 0).add(energy, direction);
     }
 
+    /// Adds the sums of a record that was prepared alike, and takes over its single direction.
+    void merge(const DirectIR& other);
+
     /// Turns the sums of harmonics into means, when all rays have been added. A band that is all
     /// but silent in a bin has no direction there.
     template <size_t B, size_t L>

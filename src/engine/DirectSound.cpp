@@ -1,0 +1,106 @@
+#include "engine/GeometricAudioContext.h"
+#include "tracing/DirectPathTracer.h"
+
+// The direct sound is traced in the first half of every update, light refreshes included, so that
+// occlusion and direction keep up with the game while the reflections lag.
+
+namespace qeva {
+
+namespace {
+
+constexpr float maxRayCount = 1 << 20;
+
+/// A budget that is negative or not a number gives none.
+uint32_t wholeRays(float budget) {
+    return budget > 0.0f ? uint32_t(std::min(budget, maxRayCount)) : 0;
+}
+
+/// Stores each record in its source. The sources of a scene are alive during its first half.
+class SourceRecords final : public OwnDirectIRSink {
+public:
+    SourceRecords(DirectIR& scratch, Mutex& lock) : OwnDirectIRSink(scratch), lock_(lock) {}
+
+    void store(const PropagationSource& source, const PropagationListener& listener,
+               const DirectIR& record) override {
+        std::lock_guard guard(lock_);
+        static_cast<GeometricAudioSource*>(source.object)->directIRs.store(listener.id, record);
+    }
+
+private:
+    Mutex& lock_;
+};
+
+} // namespace
+
+void GeometricAudioContext::tracePathsSync(Scene& scene, bool full) {
+    const auto& pairs = scene.syncCopy.pairs;
+    if (scene.settings.has(qevAudioContextFlag_DirectPaths | qevAudioContextFlag_DirectTracing))
+        traceDirectPaths(scene);
+    else
+        for (PropagationPair* pair : pairs) pair->directIR.reset();
+
+    if (full)
+        for (PropagationPair* pair : pairs) pair->asyncDirectIR = pair->directIR;
+}
+
+void GeometricAudioContext::traceDirectPaths(Scene& scene) {
+    const PropagationScene& copy = scene.syncCopy;
+    const float budget =
+        copy.quality * scene.settings.qualityScale * float(scene.settings.directRayCount);
+    SourceRecords ownRecords(scene.ownDirectIR, directIRLock_);
+
+    for (const PropagationListener& listener : copy.listeners) {
+        const bool listens = listener.flags & (qevAudioListenerFlag_DirectPaths |
+                                               qevAudioListenerFlag_DirectTracing);
+        const uint32_t rayCount = wholeRays(listener.indirectProbability * budget);
+        for (uint32_t i = listener.firstPair; i < listener.firstPair + listener.pairCount; ++i) {
+            const ClusterSource& cluster = copy.clusterSources[i];
+            DirectIR& record = copy.pairs[i]->directIR;
+            if (listens && cluster.flags &
+                               (qevAudioSourceFlag_DirectPaths | qevAudioSourceFlag_SourceDirectIR))
+                DirectPathTracer::traceDirectPaths(
+                    {copy, listener, cluster, record, rayCount, ownRecords});
+            else
+                record.reset();
+        }
+    }
+}
+
+bool GeometricAudioContext::getSourceDirectIR(const AudioSource* anySource,
+                                              const AudioListener* anyListener,
+                                              qevAudioSourceDirectIR* out) const {
+    const auto* source = static_cast<const GeometricAudioSource*>(anySource);
+    const auto* listener = static_cast<const GeometricAudioListener*>(anyListener);
+    if (!sources_.contains(source) || !listeners_.contains(listener) ||
+        !(source->flags & qevAudioSourceFlag_SourceDirectIR))
+        return false;
+    const size_t bands = settings_.bands.size(), order = settings_.directSHOrder;
+    if (!out || !out->gains || !out->coefficients || out->gainCapacity < bands ||
+        out->coefficientCapacity < (order + 1) * (order + 1) * bands)
+        return false;
+
+    {
+        const DirectIR silence;
+        std::lock_guard guard(directIRLock_);
+        const DirectIR* found = source->directIRs.find(listener->id);
+        const DirectIR& record = found ? *found : silence;
+        record.total(bands, order, out->gains, out->coefficients);
+        out->delay = record.minDelay + record.delayOffset;
+        out->delayRate = record.dopplerRatio + record.dopplerOffset;
+        out->distance = record.minDistance;
+    }
+
+    const float outputGain = listener->outputGain();
+    for (float& gain : std::span(out->gains, bands))
+        gain = std::sqrt(gain * source->soundPower) * outputGain;
+    return true;
+}
+
+void GeometricAudioContext::dropDirectIRs(const GeometricAudioListener& listener) {
+    sources_.forEach([&](GeometricAudioSource& source) {
+        std::lock_guard guard(directIRLock_);
+        source.directIRs.remove(listener.id);
+    });
+}
+
+} // namespace qeva

@@ -1,0 +1,213 @@
+#include "tracing/DirectPathTracer.h"
+
+#include "dsp/BandsAndOrder.h"
+#include "math/Exponential.h"
+#include "scene/Directivity.h"
+#include "scene/Tuning.h"
+#include "tracing/DirectRays.h"
+
+namespace qeva {
+
+namespace {
+
+constexpr uint64_t seed = 42;
+constexpr uint32_t binCount = uint32_t(tuning::directIRLength / tuning::directBinWidth + 0.5f);
+static_assert(binCount >= 1 && binCount <= DirectIR::maxBinCount);
+
+/// A ray is blocked by this many surfaces, or when the fractions left in its bands add up to less
+/// than this.
+constexpr int blockingSurfaceCount = 20;
+constexpr float blockingThroughput = 1e-6f;
+
+/// Over the rays of one member, or of all.
+struct RaySums {
+    void add(const RaySums& member) {
+        minLength = std::min(minLength, member.minLength);
+        energy += member.energy;
+        energyTimesSpeed += member.energyTimesSpeed;
+        pathFlags |= member.pathFlags;
+    }
+
+    void writeTo(DirectPathSummary& summary, float unitScale, float inverseSpeed) const {
+        summary.minDistance = minLength < FLT_MAX ? minLength * unitScale : 0.0f;
+        summary.minDelay = summary.minDistance * inverseSpeed;
+        // A game that divides by a frame time of 0 hands in velocities that aren't finite.
+        const float ratio = energyTimesSpeed / energy * unitScale * inverseSpeed;
+        summary.dopplerRatio = energy > 1e-15f && std::isfinite(ratio) ? ratio : 0.0f;
+        summary.delayOffset = summary.dopplerOffset = 0.0f;
+        summary.pathFlags = pathFlags;
+    }
+
+    float minLength = FLT_MAX;
+    float energy = 0.0f;
+    float energyTimesSpeed = 0.0f; ///< at which the two part, in scene units per second
+    uint32_t pathFlags = 0;        ///< 0 until a ray arrives
+};
+
+/// Multiplies the energy by what the surfaces along the ray let through. Returns the ray's path
+/// flag, or 0 when it is blocked. It sees no surface within `offset` of its start or of the last
+/// one, or within twice that of its end.
+template <size_t B>
+uint32_t transmit(const PropagationScene& scene, const DirectRay& ray, float offset,
+                  BandValues<B>& energy) {
+    math::GeometryRay cast;
+    cast.origin = ray.start;
+    cast.direction = ray.direction;
+    cast.tMin = offset;
+    const float end = ray.length - 2.0f * offset;
+    BandValues<B> throughput = 1.0f;
+    for (int crossed = 0; crossed < blockingSurfaceCount; ++crossed) {
+        cast.tMax = end;
+        if (!(cast.tMin < end) || !scene.traceFirstHit(cast)) {
+            energy *= throughput;
+            return crossed ? DirectIR::transmitted : DirectIR::unobstructed;
+        }
+        // A solid wall has two surfaces, which share its transmission.
+        const HitSurface<B> surface = scene.getSurface<B>(cast);
+        const BandValues<B>& transmission = surface.material.transmission;
+        throughput *= surface.isThin ? transmission : sqrt(transmission);
+        if (sum(throughput) < blockingThroughput) break;
+
+        // The ray keeps its origin: a new one on the surface could be rounded to the near side, and
+        // the surface would count again. The step stays above the rounding of the distance.
+        cast.tMin = cast.tMax + std::max(offset, cast.tMax * 1e-6f);
+    }
+    return 0;
+}
+
+template <size_t B, size_t L>
+class PairTracer {
+public:
+    explicit PairTracer(const DirectRequest& request)
+        : request_(request),
+          scene_(request.scene),
+          listener_(request.listener),
+          medium_(scene_.medium<B>()),
+          rayOffset_(tuning::rayStartOffset * scene_.inverseUnitScale) {}
+
+    void trace() {
+        DirectIR& pair = request_.record;
+        DirectIR* const wanted =
+            request_.cluster.flags & qevAudioSourceFlag_DirectPaths ? &pair : nullptr;
+        if (wanted) prepare(pair);
+
+        RaySums sums;
+        for (const uint32_t place : scene_.members(request_.cluster)) {
+            const PropagationSource& source = scene_.sources[place];
+            sums.add(source.flags & qevAudioSourceFlag_SourceDirectIR
+                         ? traceWithOwnRecord(source, wanted)
+                         : traceMember(source, wanted));
+        }
+
+        if (wanted && sums.pathFlags) {
+            pair.normalize<B, L>();
+            shareAmongMembers(pair);
+        } else {
+            pair.reset();
+            sums = {.minLength = sums.minLength};
+        }
+        sums.writeTo(pair, scene_.unitScale, medium_.inverseSpeed);
+    }
+
+private:
+    using Bin = FatIRSample<B, L, true>;
+
+    /// One source while its rays are traced.
+    struct Member {
+        const PropagationSource& source;
+        DirectIR* record; ///< null when nobody wants the bins
+        bool mayBeOccluded = true;
+        float directionality = 1.0f;
+        RaySums sums = {};
+    };
+
+    static void prepare(DirectIR& record) {
+        record.prepare(B, L, binCount, tuning::directBinWidth);
+        record.directionValid = false;
+    }
+
+    /// The renderer sends the sum of the members' signals through the pair's record.
+    void shareAmongMembers(DirectIR& pair) const {
+        const uint32_t count = request_.cluster.memberCount;
+        if (count == 1) return;
+        pair.forEachReachedBin([&](uint32_t i) { Bin::at(pair.bin(i), 0).energy /= float(count); });
+    }
+
+    RaySums traceWithOwnRecord(const PropagationSource& source, DirectIR* pair) {
+        DirectIR& own = request_.ownRecords.scratch;
+        prepare(own);
+        const RaySums sums = traceMember(source, &own);
+        if (pair) pair->merge(own);
+        own.normalize<B, L>();
+        sums.writeTo(own, scene_.unitScale, medium_.inverseSpeed);
+        request_.ownRecords.store(source, listener_, own);
+        return sums;
+    }
+
+    RaySums traceMember(const PropagationSource& source, DirectIR* record) {
+        Member member{source, record};
+        if (listener_.shape || source.shape) {
+            const RaysToShape rays(listener_, source, request_.rayCount);
+            for (uint32_t i = 0; i < rays.count; ++i) follow(rays.draw(random_), member);
+        } else if (source.radius != 0.0f) {
+            const RaysToSphere rays(listener_, source, request_.rayCount, rayOffset_);
+            member.mayBeOccluded = !rays.overlaps;
+            member.directionality = rays.directionality;
+            for (uint32_t i = 0; i < rays.count; ++i) follow(rays.draw(random_), member);
+        } else {
+            const DirectRay ray = rayToPoint(listener_, source);
+            follow(ray, member);
+            if (record && member.sums.pathFlags) {
+                record->direction = ray.direction;
+                record->directionValid = request_.cluster.memberCount == 1;
+            }
+        }
+        return member.sums;
+    }
+
+    void follow(const DirectRay& ray, Member& member) const {
+        RaySums& sums = member.sums;
+        sums.minLength = std::min(sums.minLength, ray.length);
+        if (!ray.carriesSound()) return;
+
+        // The inverse-square law, without its pole.
+        const float metres = ray.length * scene_.unitScale;
+        BandValues<B> energy = exponential(medium_.attenuation * metres) *
+                               (medium_.impedance * ray.weight / (1.0f + metres * metres));
+        const uint32_t pathFlag = member.mayBeOccluded
+                                      ? transmit<B>(scene_, ray, rayOffset_, energy)
+                                      : DirectIR::unobstructed;
+        if (!pathFlag) return;
+        if (member.source.dtf) energy *= directivityGain<B>(member.source, -ray.direction);
+        if (listener_.dtf) energy *= directivityGain<B>(listener_, ray.direction);
+
+        const float allBands = sum(energy);
+        sums.pathFlags |= pathFlag;
+        sums.energy += allBands;
+        sums.energyTimesSpeed +=
+            allBands * dot3(member.source.velocity - listener_.velocity, ray.direction);
+
+        if (!member.record) return;
+        DirectionHarmonics<L> harmonics(ray.direction);
+        if (member.directionality < 1.0f)
+            for (size_t k = 1; k < harmonics.channelCount; ++k)
+                harmonics.values[k] *= member.directionality;
+        member.record->template add<B, L>(metres, energy, harmonics);
+    }
+
+    const DirectRequest& request_;
+    const PropagationScene& scene_;
+    const PropagationListener& listener_;
+    const PropagationMedium<B>& medium_;
+    const float rayOffset_; ///< scene units
+    math::RandomFloats random_{seed};
+};
+
+} // namespace
+
+void DirectPathTracer::traceDirectPaths(const DirectRequest& request) {
+    dispatchBandsAndOrder(request.scene.bandCount(), request.scene.directSHOrder,
+                          [&]<size_t B, size_t L>() { PairTracer<B, L>(request).trace(); });
+}
+
+} // namespace qeva
