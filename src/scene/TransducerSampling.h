@@ -31,6 +31,8 @@ struct VisiblePoint {
     float solidAngleDensity;
     /// With which a ray would start at this point.
     float areaDensity;
+    /// It is all of the transducer, which has no surface or is too small to show one.
+    bool isPointLike = false;
 };
 
 /// The weight is divided by the density of the draw.
@@ -53,7 +55,7 @@ VisiblePoint sampleFromPointLocal(const PropagationTransducer& transducer, math:
 inline VisiblePoint seePoint(math::Vector4 point, math::Vector4 viewpoint) {
     const math::Vector4 offset = viewpoint - point;
     // A sphere shows a quarter of its surface, however small it is.
-    return {point, normalize(offset), 0.25f, dot3(offset, offset), 0.07957747f};
+    return {point, normalize(offset), 0.25f, dot3(offset, offset), 0.07957747f, true};
 }
 
 } // namespace qeva

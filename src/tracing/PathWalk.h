@@ -107,6 +107,13 @@ bool castSegment(const PropagationScene& scene, const PropagationMedium<B>& medi
     return dot3(normal, normal) > 0.0f;
 }
 
+/// Exact unless the transducer is stretched.
+inline float squareMetresPerLocalArea(const PropagationTransducer& transducer, float unitScale) {
+    const math::AffineTransform::Basis& axes = transducer.transform.basis;
+    const float metres = std::cbrt(dot3(axes.x, cross(axes.y, axes.z))) * unitScale;
+    return metres * metres;
+}
+
 /// Draws a path's first ray from a transducer.
 template <size_t B, bool Bidirectional>
 PropagationPath<B> startPath(const PathTracingRequest& request, const PropagationTransducer& from,
@@ -126,6 +133,10 @@ PropagationPath<B> startPath(const PathTracingRequest& request, const Propagatio
     if constexpr (Bidirectional) {
         path.misAccum = from.isPoint() ? 0.0f : 1.0f / start.density;
         path.misStep = start.positionDensity / start.density;
+        // A shape's density is by area, and all the others that it is weighed against are in
+        // metres.
+        if (from.shape && from.shape->area > 0.0f)
+            path.misAccum *= squareMetresPerLocalArea(from, request.scene->unitScale);
     }
     return path;
 }

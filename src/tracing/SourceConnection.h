@@ -61,10 +61,13 @@ void connectToSurface(Junction<B>& junction, const ConnectionTarget& target,
     if constexpr (Bidirectional) {
         const math::Vector4 normal = normalize(source.transform.basis.transform(drawn.normal));
         const float sourceCosine = std::abs(dot3(normal, segment.direction));
+        // Both of these are by solid angle, which has neither unit nor scale.
+        const bool hasArea = source.shape ? source.shape->area > 0.0f : !drawn.isPointLike;
+        const float viaListener = junction.forwardDensity(segment) *
+                                  (hasArea ? 1.0f / drawn.solidAngleDensity : inverseDensity);
         weight *= sourceConnectionWeight(
             junction.path, target,
-            segment.cosine * drawn.areaDensity * inverseDensity / sourceCosine,
-            junction.forwardDensity(segment) * inverseDensity);
+            segment.cosine * drawn.areaDensity * inverseDensity / sourceCosine, viaListener);
     }
     junction.emit(target, segment, directivityGain<B>(source, -segment.direction) * weight,
                   segment.delay, junction.path.key);
