@@ -1,0 +1,350 @@
+#include "tracing/IndirectPathTracer.h"
+
+#include <set>
+
+#include "scene/pairs/PropagationPathContribution.h"
+#include "tracing/ReflectingScene.h"
+
+namespace qeva {
+namespace {
+
+using math::AffineTransform;
+using math::Vector4;
+
+constexpr double pi = std::numbers::pi;
+
+#define EXPECT_WITHIN(value, expected, share) EXPECT_NEAR(value, expected, (share) * (expected))
+
+/// Few enough paths of the first listener that their contributions stay in the worker's buffer.
+std::span<const PropagationPathContribution<4>> traceByHand(ReflectingScene& t,
+                                                            IndirectThreadData& worker,
+                                                            uint32_t paths, uint32_t segments,
+                                                            bool bidirectional = false) {
+    worker.raysCast.addNew(0u);
+    const PathTracingRequest request{.scene = &t.asyncCopy(),
+                                     .pathCount = paths,
+                                     .maxBounces = segments,
+                                     .maxTime = 10,
+                                     .energyScale = 1.0f / float(paths),
+                                     .rayOffset = 1e-4f};
+    (bidirectional ? IndirectPathTracer::traceBidirectionalPaths
+                   : IndirectPathTracer::traceBackwardPaths)(request, worker);
+    return {worker.written().records<PropagationPathContribution<4>>(), worker.written().count()};
+}
+
+// --- A sphere around both, where every path brings the same ---
+
+TEST(RoundRoom, GivesEachHitItsExactShare) {
+    ReflectingScene t(false);
+    t.addRoundRoom(0.5f);
+    t.addListener();
+    t.addSource();
+    t.update();
+
+    IndirectThreadData worker;
+    worker.random = math::RandomFloats(1);
+    const auto contributions = traceByHand(t, worker, 100, 5);
+    ASSERT_EQ(contributions.size(), 500u);
+    for (size_t i = 0; i < 500; ++i) {
+        const int hit = int(i % 5) + 1; // ρc·Rᵏ ÷ (4πa²T)
+        EXPECT_WITHIN(contributions[i].energy[3], 400 * std::pow(0.5, hit) / (16 * pi * 100), 1e-4);
+        EXPECT_EQ(contributions[i].pathKey != 0, hit <= 2);
+        EXPECT_EQ(distance(contributions[i].direction, contributions[i - i % 5].direction), 0);
+    }
+    EXPECT_WITHIN(contributions[0].delay, 4 / 343.0, 1e-5);
+}
+
+TEST(RoundRoom, HasTheSameEnergyInEveryBandOfEveryLayoutTimesTheSquaresOfTheGains) {
+    for (uint64_t bands : {4, 8, 12}) {
+        ReflectingScene t(false, bands);
+        t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 5);
+        t.addRoundRoom(0.5f);
+        t.addListener()->gain = 3;
+        t.addSource()->gain = 0.5f;
+        t.update();
+        for (size_t band = 0; band < bands; ++band)
+            EXPECT_WITHIN(t.energy(band), 7.7091 * 9 * 0.25, 1e-4) << bands << " " << band;
+    }
+}
+
+TEST(RoundRoom, CachesTheDensitiesOfSourcePaths) {
+    ReflectingScene t(true);
+    t.addRoundRoom(0.5f);
+    t.addListener();
+    t.addSource();
+    t.update();
+
+    const SourcePathCache& cache = t.asyncCopy().sourcePathCaches[0];
+    ASSERT_EQ(cache.pathCount(), 100u);
+    for (uint32_t path = 0; path < 100; ++path) {
+        ASSERT_EQ(cache.vertexCount(path), 10u);
+        for (uint32_t v = 0; v < 10; ++v) {
+            const PropagationPathVertex<4>& vertex = cache.vertices<4>(path)[v];
+            EXPECT_WITHIN(vertex.misStep, 16 * pi, 0.01); // the sphere's area
+            EXPECT_WITHIN(vertex.misAccum * vertex.arrivalCosine, 16 * pi * pi * v, 0.01);
+        }
+    }
+}
+
+TEST(RoundRoom, LosesToTheAirWhatItsDelaySays) {
+    for (bool bidirectional : {false, true}) {
+        std::vector<PropagationPathContribution<4>> found[2];
+        for (int isDamped : {0, 1}) {
+            ReflectingScene t(bidirectional);
+            t.scene->medium.damping = AudioSpectrum(float(isDamped));
+            t.addRoundRoom(0.01f); // so dead that nothing reaches the cap
+            t.addListener();
+            t.addSource();
+            t.update();
+            IndirectThreadData worker;
+            worker.random = math::RandomFloats(1);
+            const auto contributions = traceByHand(t, worker, 50, 6, bidirectional);
+            found[isDamped].assign(contributions.begin(), contributions.end());
+        }
+        ASSERT_EQ(found[0].size(), found[1].size());
+        EXPECT_EQ(found[0].size() > 300, bidirectional);
+        for (size_t i = 0; i < found[0].size(); ++i)
+            EXPECT_WITHIN(found[1][i].energy[0] / found[0][i].energy[0],
+                          std::pow(10, -343 * found[0][i].delay / 40), 1e-3);
+    }
+}
+
+TEST(RoundRoom, ADrawOfZeroPassesNoOpaqueWallAndReachesNoSourceThatIsOff) {
+    ReflectingScene t(true);
+    t.addRoundRoom(0.5f);
+    t.addListener();
+    GeometricAudioSource* source = t.addSource();
+    t.update(); // leaves a cache
+    qevAudio_SourceSetPropertyf(source, qevAudioSourceProperty_IndirectProbability, 0);
+    t.update();
+
+    IndirectThreadData worker;
+    worker.random.state = {0, 0};
+    EXPECT_TRUE(traceByHand(t, worker, 1, 7, true).empty());
+    EXPECT_EQ(worker.raysCast[0], 7u);
+}
+
+// --- A floor, against its image source ---
+
+/// The listener stands 2 m above it.
+qevAudioObject addFloor(ReflectingScene& t, qevAudioMaterial material, bool isThin = true) {
+    t.setPaths(100000);
+    t.addListener({0, 2, 0});
+    const qevAudioObject floor = t.addMesh(
+        meshes::quad({-1e3, 0, -1e3}, {-1e3, 0, 1e3}, {1e3, 0, 1e3}, {1e3, 0, -1e3}), material);
+    qevAudio_GeometrySetFlag(floor->geometry, qevAudioGeometryFlag_Thin, isThin);
+    return floor;
+}
+
+/// Lambert's law gives twice the image source's ρc·R ÷ (4π·16 m²), and the engine a quarter of it.
+constexpr double floorEnergy = 0.7958;
+
+TEST(Floor, IsOneReflectionAfterItsImageSource) {
+    ReflectingScene t(false);
+    addFloor(t, t.material({0.8f}));
+    t.addSource({0, 2, 0});
+    t.update();
+
+    const EarlyIR& early = t.pair().earlyIR;
+    ASSERT_EQ(early.entries.size(), 1u);
+    const EarlyIR::Entry& entry = early.entries.begin().value();
+    EXPECT_WITHIN(t.energy(), floorEnergy, 0.03);
+    EXPECT_WITHIN(t.pair().baseDelay() + early.total(entry).meanDelay, 4.0 / 3 * 4 / 343, 0.01);
+    const auto& sample = FatIRSample<4, 1, true>::at(early.sample(entry), 0);
+    const float perUnit = 0.48860252f * sample.energy[0];
+    EXPECT_NEAR(-sample.harmonics[3][0] / perUnit, 0, 0.01);
+    EXPECT_NEAR(-sample.harmonics[1][0] / perUnit, -0.8, 0.01);
+    EXPECT_NEAR(sample.harmonics[2][0] / perUnit, 0, 0.01);
+
+    IndirectThreadData worker;
+    worker.random = math::RandomFloats(1);
+    for (const auto& contribution : traceByHand(t, worker, 1000, 5))
+        EXPECT_GE(contribution.delay, 3.9999f / 343);
+}
+
+TEST(Floor, ReflectsTheSameFromASourceOfAnyKindAndScale) {
+    for (float scale : {1.0f, 0.01f})
+        for (std::string kind : {"point", "sphere", "shape"}) {
+            ReflectingScene t(false);
+            addFloor(t, t.material({0.8f}));
+            GeometricAudioSource* source =
+                t.addSource({0, 2, 0}, kind == "sphere" ? 0.2f / scale : 0);
+            source->transform.basis = scaledBy(scale, scale, scale);
+            if (kind == "shape") {
+                source->geometry = meshes::sphere(t.context, {0, 0, 0}, 0.2f / scale);
+                source->flags |= qevAudioSourceFlag_Shape;
+            }
+            t.update();
+            EXPECT_WITHIN(t.energy(), floorEnergy, 0.03) << kind << " " << scale;
+        }
+}
+
+TEST(Floor, PassesOnlyTheBandsThatItTransmits) {
+    ReflectingScene t(false);
+    addFloor(t, t.material({0.8f}, {0.2f, 0.2f, 0.2f, 0}));
+    t.setFlag(qevAudioContextFlag_SourceClustering, false);
+    t.addSource({0, 2, 0});
+    t.addSource({0, -2, 0});
+    t.update();
+    for (size_t band = 0; band < 4; ++band) {
+        EXPECT_WITHIN(t.energy(band, 0), floorEnergy, 0.03);
+        EXPECT_NEAR(t.energy(band, 1), band < 3 ? 0.625 : 0, band < 3 ? 0.06 * 0.625 : 1e-5);
+    }
+}
+
+TEST(Floor, OfASolidTakesTheRootOfItsTransmissionAndLeadsIntoItsMedium) {
+    ReflectingScene t(false);
+    const qevAudioMaterial solid = t.material({0.3f}, {0.64f});
+    solid->medium = {686, 1, AudioSpectrum(0.0f)};
+    addFloor(t, solid, false);
+    t.addSource({0, -2, 0});
+    t.update();
+    EXPECT_WITHIN(t.energy(), 400 * 0.8 / 4 / 32, 0.03);
+    const EarlyIR& early = t.pair().earlyIR;
+    EXPECT_WITHIN(t.pair().baseDelay() + early.total(early.entries.begin().value()).meanDelay,
+                  4.0 / 3 * (2 / 343.0 + 2 / 686.0), 0.01);
+}
+
+TEST(Floor, BringsNothingLaterThanTheSourceAllows) {
+    ReflectingScene t(false);
+    addFloor(t, t.material({0.8f}));
+    t.addSource({0, 2, 0})->maxIRLength = 8 / 343.0f;
+    t.update();
+    // The energy from within an angle of the vertical is 1 − its cosine to the fourth.
+    EXPECT_WITHIN(t.energy(), floorEnergy * (1 - 1 / 16.0), 0.015);
+}
+
+TEST(Floor, CapsWhatAPathBringsFromRightUnderASource) {
+    ReflectingScene t(false);
+    addFloor(t, t.material({0.8f}));
+    t.addSource({0, 0.3f, 0});
+    t.update();
+
+    IndirectThreadData worker;
+    worker.random = math::RandomFloats(1);
+    float strongest = 0;
+    for (const auto& contribution : traceByHand(t, worker, 1500, 5))
+        strongest = std::max(strongest, contribution.energy[0]);
+    EXPECT_FLOAT_EQ(strongest, 0.1f * 400 / 1500);
+}
+
+// --- A box, against the theory of diffuse fields ---
+
+const ReflectingScene::PerBand boxReflectance{0.9f, 0.8f, 0.7f, 0.5f};
+
+GeometricAudioSource* addBox(ReflectingScene& t, const AffineTransform& place = {}) {
+    t.setPaths(5000, 1000);
+    t.addMesh(meshes::box({0, 0, 0}, {8, 4, 6.25f}), t.material(boxReflectance))->transform = place;
+    t.addListener(place.transform({2, 1.6f, 2}));
+    return t.addSource(place.transform({5.5f, 1.5f, 4}));
+}
+
+/// From a line through the histogram's backward sum between −5 and −35 dB.
+double decayTime(const BinnedIR& histogram, size_t band) {
+    std::vector<double> rest(histogram.binCount + 1);
+    for (size_t bin = histogram.binCount; bin-- > 0;)
+        rest[bin] = rest[bin + 1] + histogram.bins[bin * histogram.sampleFloats + band];
+    double n = 0, x = 0, y = 0, xx = 0, xy = 0;
+    for (size_t bin = 0; bin < histogram.binCount; ++bin) {
+        const double level = 10 * std::log10(rest[bin] / rest[0]);
+        const double time = double(bin) / histogram.binsPerSecond;
+        if (level > -5 || level < -35) continue;
+        n += 1, x += time, y += level, xx += time * time, xy += time * level;
+    }
+    return -60 * (n * xx - x * x) / (n * xy - x * y);
+}
+
+/// As shares of ρc·R ÷ (S(1 − R)); the first reflections, not yet diffuse, make the shortfall.
+void expectDiffuseField(ReflectingScene& t, double gain = 1) {
+    const double shares[] = {0.96, 0.88, 0.83, 0.75};
+    for (size_t band = 0; band < 4; ++band) {
+        const double r = boxReflectance[band];
+        EXPECT_WITHIN(t.energy(band) / (400 * r / (214 * (1 - r))), shares[band] * gain, 0.08);
+    }
+}
+
+class Box : public testing::TestWithParam<bool> {};
+INSTANTIATE_TEST_SUITE_P(, Box, testing::Bool(),
+                         [](const auto& is) { return is.param ? "Bidirectional" : "Plain"; });
+
+TEST_P(Box, RingsAsEyringSaysAlsoFarFromTheOrigin) {
+    // Eyring's formula, with the spread of the free paths.
+    const double times[] = {1.46, 0.706, 0.453, 0.247};
+    for (const AffineTransform& place : {AffineTransform(), turnedBy30Degrees({1000, 0, 1000})}) {
+        ReflectingScene t(GetParam());
+        addBox(t, place);
+        t.update();
+        for (size_t band = 0; band < 4; ++band)
+            EXPECT_WITHIN(decayTime(t.pair().binnedIR, band), times[band], 0.04);
+        expectDiffuseField(t);
+    }
+}
+
+TEST_P(Box, HasTheMeanEnergyOfTwoSourcesThatShareAPair) {
+    ReflectingScene t(GetParam());
+    addBox(t)->gain = 0.5f;
+    t.addSource({5.6f, 1.5f, 4.1f});
+    t.update();
+    ASSERT_EQ(t.asyncCopy().pairs.size(), 1u);
+    expectDiffuseField(t, (0.25 + 1) / 2);
+}
+
+TEST_P(Box, HasTheSameEnergyFromHalfTheConnections) {
+    ReflectingScene t(GetParam());
+    qevAudio_SourceSetPropertyf(addBox(t), qevAudioSourceProperty_IndirectProbability, 0.5f);
+    t.update();
+    expectDiffuseField(t);
+}
+
+TEST_P(Box, SoundsTheSameInAnyUnitAndWithTransducersOfAnyScale) {
+    for (std::string kind : {"point", "sphere", "shape"}) {
+        const auto energy = [&](float unit, float scale) {
+            ReflectingScene t(GetParam());
+            qevAudio_SceneSetPropertyf(t.scene, qevAudioSceneProperty_UnitScale, unit);
+            AudioTransducer* source = addBox(t, {scaledBy(1 / unit, 1 / unit, 1 / unit), {}});
+            t.setPaths(1000, 300);
+            t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 20);
+            for (AudioTransducer* each : {source, (AudioTransducer*)t.scene->listeners[0]}) {
+                const float radius = 0.5f / (unit * scale);
+                each->transform.basis = scaledBy(scale, scale, scale);
+                if (kind == "sphere") each->radius = radius;
+                if (kind != "shape") continue;
+                each->geometry = meshes::sphere(t.context, {0, 0, 0}, radius);
+                each->flags |= qevAudioSourceFlag_Shape;
+            }
+            t.update();
+            return t.energy(2);
+        };
+        const double inMetres = energy(1, 1);
+        EXPECT_WITHIN(energy(0.01f, 1), inMetres, 0.05) << kind;
+        EXPECT_WITHIN(energy(1, 0.01f), inMetres, 0.05) << kind;
+    }
+}
+
+TEST_P(Box, MakesOneEarlyReflectionOfEachWallAndOfEachTwo) {
+    ReflectingScene t(GetParam());
+    addBox(t);
+    t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 3);
+    t.update();
+    EXPECT_EQ(t.pair().earlyIR.entries.size(), 6u + 15u);
+}
+
+TEST(OpenBox, HasTheSameEnergyWhenSourcePathsEscapeEarly) {
+    const auto energy = [](bool bidirectional) {
+        ReflectingScene t(bidirectional);
+        t.setPaths(50000, 10000);
+        meshes::Faces walls = meshes::box({0, 0, 0}, {6, 3, 5});
+        walls.indices.erase(walls.indices.begin() + 12, walls.indices.begin() + 16);
+        t.addMesh(walls, t.material({0.7f}));
+        t.addListener({1.5f, 1.6f, 1.2f});
+        t.addSource({4.3f, 1.2f, 3.6f});
+        t.update();
+        return t.energy();
+    };
+    const double plain = energy(false);
+    EXPECT_WITHIN(plain, 2.32, 0.03);
+    EXPECT_NEAR(energy(true) / plain, 0.97, 0.04);
+}
+
+} // namespace
+} // namespace qeva
