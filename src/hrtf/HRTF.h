@@ -253,6 +253,9 @@ public:
     void convertFilter(Domain from, Domain to, Phase, const float* in, float* out,
                        ThreadLocalData& scratch) const;
 
+    /// By whole samples only; what moves beyond the end is lost.
+    static void delayTaps(float* taps, size_t length, float delay);
+
     void timeToFrequencyComplex(const float* time, float* spectrum, ThreadLocalData& scratch) const;
     /// Writes `fftSize()` taps.
     void frequencyComplexToTime(const float* spectrum, float* time, ThreadLocalData& scratch) const;

@@ -8,15 +8,6 @@
 namespace qeva {
 namespace {
 
-/// Whole samples only; what moves beyond the end is lost.
-void delayTaps(float* taps, size_t length, float delay) {
-    // Sums over harmonics leave whole delays just above or below.
-    constexpr float roundingError = 0.001f;
-    const size_t shift = delay > 0.0f ? size_t(std::min(delay + roundingError, float(length))) : 0;
-    std::copy_backward(taps, taps + length - shift, taps + length);
-    std::fill_n(taps, shift, 0.0f);
-}
-
 /// Bins 0 and n / 2 are real and stay.
 void delaySpectrum(float* spectrum, size_t n, float delay) {
     const float anglePerBin = -2.0f * std::numbers::pi_v<float> * delay / float(n);
@@ -30,6 +21,14 @@ void delaySpectrum(float* spectrum, size_t n, float delay) {
 }
 
 } // namespace
+
+void HRTF::delayTaps(float* taps, size_t length, float delay) {
+    // Sums over harmonics leave whole delays just above or below.
+    constexpr float roundingError = 0.001f;
+    const size_t shift = delay > 0.0f ? size_t(std::min(delay + roundingError, float(length))) : 0;
+    std::copy_backward(taps, taps + length - shift, taps + length);
+    std::fill_n(taps, shift, 0.0f);
+}
 
 bool HRTF::convertDomainInternal(HRTF& output, Domain domain, Phase phase,
                                  ThreadLocalData& scratch) const {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "dsp/AudioBuffer.h"
 #include "dsp/AudioSpectrum.h"
 #include "ir/IntensityIR.h"
 #include "platform/Atomic.h"
@@ -22,6 +23,7 @@ struct TransducerPairResult {
         source = newSource;
         flags = newFlags;
         intensityIR.reset();
+        pressureIR.resize(0, 0);
         rt60Spectrum.clear();
         levelSpectrum.clear();
     }
@@ -30,6 +32,8 @@ struct TransducerPairResult {
     AudioSource* source = nullptr;
     uint32_t flags = 0;        ///< those of the result when this was filled
     IntensityIR intensityIR{}; ///< empty without `qevAudioSceneResultFlag_IntensityIR`
+    /// What convolution plays; empty without `pressureIRFlag`, and for a pair that isn't convolved.
+    AudioBuffer pressureIR{};
     /// Of a pair's reverberation network, at the centres of the bands; empty without one.
     AudioSpectrum rt60Spectrum{};  ///< seconds
     AudioSpectrum levelSpectrum{}; ///< amplitude

@@ -102,6 +102,15 @@ inline float dot3(Vector4 a, Vector4 b) {
     return _mm_cvtss_f32(_mm_add_ss(_mm_add_ss(p, y), _mm_movehl_ps(p, p)));
 }
 
+/// The sum of each argument's lanes, in one lane each.
+inline Vector4 sumsOfLanes(Vector4 a, Vector4 b, Vector4 c, Vector4 d) {
+    const auto sumsOfPairs = [](Vector4 x, Vector4 y) -> Vector4 {
+        return _mm_add_ps(_mm_shuffle_ps(x.lanes, y.lanes, _MM_SHUFFLE(2, 0, 2, 0)),
+                          _mm_shuffle_ps(x.lanes, y.lanes, _MM_SHUFFLE(3, 1, 3, 1)));
+    };
+    return sumsOfPairs(sumsOfPairs(a, b), sumsOfPairs(c, d));
+}
+
 /// In all four lanes.
 inline bool isFinite(Vector4 v) { return maskBits(abs(v) < INFINITY) == 15; }
 

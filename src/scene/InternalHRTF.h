@@ -9,7 +9,7 @@ namespace qeva {
 
 class Crossover;
 
-/// A listener's HRTF at the context's sample rate, in spherical harmonics. Both forms have at least
+/// A listener's HRTF at the context's sample rate. Both forms in spherical harmonics have at least
 /// two channels.
 struct InternalHRTF {
     /// Null stands for the built-in HRTF, which also takes the place of a set that can't be
@@ -18,8 +18,12 @@ struct InternalHRTF {
 
     SHHRTF broadbandSH; ///< of `tuning::broadbandHRTFLength` samples
     SHHRTF multibandSH; ///< split by the crossover, of `Crossover::fftSize` samples
+    /// The set that these were built from, as it was but for the sample rate, and with no more than
+    /// `Crossover::fftSize` taps. It has no shells if that conversion has failed.
+    HRTF filters;
 
 private:
+    void keepFilters(const HRTF& hrtf, float sampleRate);
     bool convert(const HRTF& hrtf, const Crossover& crossover, size_t order);
 };
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "math/Random.h"
+#include "scene/IRThreadData.h"
 #include "scene/IndirectThreadData.h"
 
 namespace qeva {
@@ -19,6 +20,7 @@ struct WorkerThreadData {
 
     math::Random<float, math::Xoroshiro128Plus> random;
     IndirectThreadData indirect;
+    IRThreadData ir;
 };
 
 } // namespace qeva

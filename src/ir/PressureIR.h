@@ -1,0 +1,54 @@
+#pragma once
+
+#include "math/AffineTransform.h"
+#include "scene/IRThreadData.h"
+
+// A pair's pressure impulse response is what convolution plays: the direct sound, each early
+// reflection as a pulse, and the diffuse energy as noise, each from its direction. Sample 0 is the
+// pair's base delay.
+
+namespace qeva {
+
+class Crossover;
+class FrequencyBands;
+class SHHRTF;
+struct InternalHRTF;
+struct PropagationPair;
+
+/// All that a build reads. None of it changes meanwhile, so any number of builds may share it.
+struct PressureIRRequest {
+    static constexpr size_t earCount = 2;
+
+    /// The head that a binaural response is for.
+    struct Head {
+        const InternalHRTF* hrtf = nullptr;
+        /// In the scene's frame, each of length 1.
+        math::AffineTransform::Basis axes{};
+        /// The multiband form of `hrtf`, turned by these axes.
+        const SHHRTF* rotatedHRTF = nullptr;
+    };
+
+    bool isBinaural() const { return head.hrtf; }
+
+    /// Thresholded, with its early reflections sorted by delay.
+    const PropagationPair& pair;
+    const FrequencyBands& bands;
+    /// Its noise has grown to cover the pair's partitions and their harmonics.
+    const Crossover& crossover;
+    /// At least two for a binaural response. Those beyond the ears, or beyond the harmonics that
+    /// were traced, are silent.
+    size_t channelCount;
+    /// Without an HRTF the channels are spherical harmonics in the scene's axes.
+    Head head{};
+};
+
+/// The samples that a pair's response has: all partitions, and the direct sound if there is one.
+size_t pressureIRLength(const PropagationPair& pair);
+
+/// Leaves the response in the thread's `irBuffer`.
+void buildPressureIR(const PressureIRRequest& request, IRThreadData& thread);
+
+/// Copies it into those of the pair's result entries that ask for it.
+void outputPressureIR(const PropagationPair& pair, const AudioBuffer& response);
+
+} // namespace qeva
