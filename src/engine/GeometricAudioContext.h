@@ -5,6 +5,7 @@
 #include "engine/AudioObject.h"
 #include "engine/AudioScene.h"
 #include "engine/AudioSource.h"
+#include "engine/IRJobs.h"
 #include "engine/IndirectTracing.h"
 #include "engine/InternalSettings.h"
 #include "engine/MeshPreprocessor.h"
@@ -137,6 +138,7 @@ private:
     // The last members: their threads end before the others go.
     Workers workers_;
     IndirectTracing indirectTracing_{workers_};
+    IRJobs irJobs_{renderer_, crossover_, workers_};
     ThreadPool updatePool_{"QEVA Update"}; ///< second halves of updates, and deletions, in turn
 };
 

@@ -105,6 +105,8 @@ void GeometricAudioContext::updateSceneAsync(Scene& scene) {
 
         const Time renderStart = Time::getCurrent();
         const float renderLoad = renderer_.updateAsync(copy);
+        irJobs_.run();
+        renderer_.endAsyncUpdate();
         scene.renderTime = secondsSince(renderStart);
 
         if (SceneResult* result = wantedStatistics(scene)) {

@@ -33,8 +33,7 @@ struct PressureIRRequest {
     /// Thresholded, with its early reflections sorted by delay.
     const PropagationPair& pair;
     const FrequencyBands& bands;
-    /// Its noise has grown to cover the pair's partitions and their harmonics.
-    const Crossover& crossover;
+    const Crossover& crossover; ///< after `growNoiseFor` the pair
     /// At least two for a binaural response. Those beyond the ears, or beyond the harmonics that
     /// were traced, are silent.
     size_t channelCount;
@@ -42,10 +41,11 @@ struct PressureIRRequest {
     Head head{};
 };
 
-/// The samples that a pair's response has: all partitions, and the direct sound if there is one.
-size_t pressureIRLength(const PropagationPair& pair);
+/// Makes the noise long enough for the pair's response. No build may run meanwhile.
+void growNoiseFor(const PropagationPair& pair, Crossover& crossover);
 
-/// Leaves the response in the thread's `irBuffer`.
+/// Leaves the response in the thread's `irBuffer`. It is as long as the pair's partitions, or as
+/// the direct sound if that is longer.
 void buildPressureIR(const PressureIRRequest& request, IRThreadData& thread);
 
 /// Copies it into those of the pair's result entries that ask for it.

@@ -15,6 +15,8 @@ struct AffineTransform {
         Vector4 transform(Vector4 direction) const {
             return x * direction.x() + y * direction.y() + z * direction.z();
         }
+        /// Without the scale.
+        Basis normalized() const { return {normalize(x), normalize(y), normalize(z)}; }
     };
 
     Basis basis;

@@ -4,6 +4,7 @@
 #include "render/PairPaths.h"
 #include "render/Renderer.h"
 #include "scene/Crossover.h"
+#include "scene/InternalHRTF.h"
 #include "scene/PropagationScene.h"
 
 // The background half takes the render lock pair by pair. Reads go on between, and so do light
@@ -21,16 +22,47 @@ float Renderer::updateAsync(const PropagationScene& scene) {
             renderLoad += listener->renderLoad;
             listener->isInBackgroundUpdate = true;
         }
-        for (uint32_t p = 0; p < record.pairCount; ++p)
-            updatePairAsync(*listener, *scene.pairs[record.firstPair + p]);
-
-        std::lock_guard lock(renderLock_);
-        listener->isInBackgroundUpdate = false;
+        updatedListeners_.addNew(listener);
+        updateListenerAsync(scene, record, *listener);
     }
     return renderLoad;
 }
 
-void Renderer::updatePairAsync(ListenerRenderState& listener, const PropagationPair& pair) {
+void Renderer::updatePairIR(const PairIR& ir, IRThreadData& thread) {
+    buildPressureIR(ir.request, thread);
+    convolution_.setIR(ir.target.context, ir.target.instance, thread.irBuffer,
+                       {.transitionTime = tuning::irTransitionTime});
+    outputPressureIR(ir.request.pair, thread.irBuffer);
+}
+
+void Renderer::endAsyncUpdate() {
+    {
+        std::lock_guard lock(renderLock_);
+        for (const auto& listener : updatedListeners_) listener->isInBackgroundUpdate = false;
+    }
+    updatedListeners_.clear();
+    pendingIRs_.clear();
+}
+
+void Renderer::updateListenerAsync(const PropagationScene& scene, const PropagationListener& record,
+                                   ListenerRenderState& listener) {
+    const PressureIRRequest::Head head{record.hrtf.get(), record.transform.basis.normalized(),
+                                       &listener.hrtf};
+    const size_t pendingBefore = pendingIRs_.size();
+    for (uint32_t p = 0; p < record.pairCount; ++p) {
+        const PropagationPair& pair = *scene.pairs[record.firstPair + p];
+        const std::optional<InstanceID> target = updatePairAsync(listener, pair);
+        if (!target || !record.getsImpulseResponses()) continue;
+        pendingIRs_.addNew(PairIR{
+            {pair, scene.bands, scene.crossover, listener.layout.channelCount(), head}, *target});
+    }
+    if (head.hrtf && pendingIRs_.size() > pendingBefore)
+        head.hrtf->multibandSH.rotate(head.axes, listener.hrtf);
+}
+
+/// Returns the instance that waits for the pair's impulse response, if it is heard by convolution.
+std::optional<Renderer::InstanceID> Renderer::updatePairAsync(ListenerRenderState& listener,
+                                                              const PropagationPair& pair) {
     std::optional<PairReverberation> reverberation;
     if (pair.mode == RenderPair::Mode::binned)
         reverberation.emplace(PairReverberation::estimate(format_, pair, reverberationScratch_));
@@ -38,7 +70,7 @@ void Renderer::updatePairAsync(ListenerRenderState& listener, const PropagationP
     {
         std::lock_guard lock(renderLock_);
         RenderPair* renderPair = listener.findRenderPair(pair);
-        if (!renderPair) return;
+        if (!renderPair) return {};
         const bool modeChanges = pair.mode != renderPair->targetMode;
         const bool wasIdle = renderPair->fadeToMode(pair.mode);
 
@@ -48,12 +80,16 @@ void Renderer::updatePairAsync(ListenerRenderState& listener, const PropagationP
             if (wasIdle) renderPair->resetParametric();
         } else {
             prepareConvolution(listener, pair, *renderPair);
-            if (wasIdle)
-                convolution_.resetInput(listener.convolutionContextOf(*renderPair),
-                                        renderPair->convolutionInstance);
+            const InstanceID target{listener.convolutionContextOf(*renderPair),
+                                    renderPair->convolutionInstance};
+            if (wasIdle) convolution_.resetInput(target.context, target.instance);
+            // It has one before any update looks again.
+            renderPair->hasResponse |= target.instance != Convolution::none;
+            return target;
         }
     }
-    if (reverberation) reverberation->report(pair);
+    reverberation->report(pair);
+    return {};
 }
 
 /// Gives the pair its convolution instance, with room for this update's impulse response.

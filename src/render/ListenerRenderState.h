@@ -69,6 +69,10 @@ struct ListenerRenderState {
     ArrayList<RenderPair*> readPairs;
     ArrayList<Convolution::InstanceBuffer> instanceBuffers;
 
+    /// The multiband HRTF, turned with the head, for impulse responses. The background half owns
+    /// it.
+    SHHRTF hrtf;
+
     /// What the synchronous half of an update prepares outside the render lock.
     struct SyncScratch {
         struct Member {

@@ -1,5 +1,9 @@
 #pragma once
 
+#include <optional>
+#include <span>
+
+#include "ir/PressureIR.h"
 #include "platform/ThreadPool.h"
 #include "render/ListenerRenderState.h"
 #include "render/PairReverberation.h"
@@ -7,6 +11,7 @@
 namespace qeva {
 
 class PropagationScene;
+struct PropagationListener;
 
 /// Turns a context's traced scenes into sound. It owns a render state for each source and listener.
 /// The two halves of a scene's update tune them, and reads render them block by block.
@@ -45,8 +50,24 @@ public:
     /// come and go, and get their sources, pre-delays and direct paths; heads turn.
     void updateSync(const PropagationScene& scene, const SyncUpdate& update);
     /// The end of the background half, on its copy: modes, early reflections and reverberation. One
-    /// runs at a time. Returns the sum of the listeners' render loads.
+    /// runs at a time, up to `endAsyncUpdate`. Returns the sum of the listeners' render loads.
     float updateAsync(const PropagationScene& scene);
+
+    struct InstanceID {
+        size_t context;
+        size_t instance;
+    };
+    /// An impulse response to build, and the convolution instance that is to play it.
+    struct PairIR {
+        PressureIRRequest request;
+        InstanceID target;
+    };
+    /// What `updateAsync` leaves to be done: one for each pair that is heard by convolution.
+    std::span<const PairIR> pendingIRs() const { return {pendingIRs_.data(), pendingIRs_.size()}; }
+    /// Builds one and hands it over, beside other builds and beside reads. It takes no lock.
+    void updatePairIR(const PairIR& ir, IRThreadData& thread);
+    /// When all are built. From here on render pairs can be deleted again.
+    void endAsyncUpdate();
 
     // BlockLoop.cpp: the caller holds the render lock.
 
@@ -80,7 +101,10 @@ private:
     Shared<ListenerRenderState> shareListener(uint32_t index, uint32_t id);
 
     size_t newConvolutionContext(float sampleRate);
-    void updatePairAsync(ListenerRenderState& listener, const PropagationPair& pair);
+    void updateListenerAsync(const PropagationScene& scene, const PropagationListener& record,
+                             ListenerRenderState& listener);
+    std::optional<InstanceID> updatePairAsync(ListenerRenderState& listener,
+                                              const PropagationPair& pair);
     void prepareConvolution(ListenerRenderState& listener, const PropagationPair& pair,
                             RenderPair& renderPair);
 
@@ -104,6 +128,8 @@ private:
 
     // The background half's.
     PairReverberation::Scratch reverberationScratch_;
+    ArrayList<Shared<ListenerRenderState>> updatedListeners_;
+    ArrayList<PairIR> pendingIRs_;
 };
 
 } // namespace qeva

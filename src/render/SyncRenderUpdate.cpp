@@ -155,9 +155,7 @@ void Renderer::ListenerUpdate::computeSourceGains() {
 
 /// The bus stays in the scene's axes. What turns is the HRTF, or the loudspeakers.
 void Renderer::ListenerUpdate::turnHead() {
-    const math::AffineTransform::Basis& basis = record_.transform.basis;
-    const math::AffineTransform::Basis axes{normalize(basis.x), normalize(basis.y),
-                                            normalize(basis.z)};
+    const math::AffineTransform::Basis axes = record_.transform.basis.normalized();
     if (hasEars())
         record_.hrtf->broadbandSH.rotate(axes, scratch_.busHRTF);
     else if (listener_.isDecoded())

@@ -72,6 +72,7 @@ constexpr float modeFadeOutTime = 1.0f;
 constexpr float layoutRampTime = 0.02f;
 constexpr float pathGainRampTime = 0.02f;
 constexpr float reverbTransitionTime = 0.02f;
+constexpr float irTransitionTime = 0.02f;
 constexpr float maxPreDelay = 0.2f;
 constexpr float maxPathDelay = 0.2f;
 constexpr float maxDelayRate = 0.005f; ///< seconds of delay for each second that passes

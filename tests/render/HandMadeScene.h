@@ -97,6 +97,7 @@ struct HandMadeScene {
     void update() {
         updateSync();
         renderer.updateAsync(scene);
+        renderer.endAsyncUpdate(); // no impulse responses are built
     }
 
     qeva::ListenerRenderState& listener() {
