@@ -55,22 +55,28 @@ void DelayFilter::interpolateDelay(T* output, const T* ring, size_t ringLength, 
     const int64_t step = std::llround(tap.step * one);
     int64_t position = (int64_t(blockStart) << 32) - std::llround(tap.delaySamples * one);
 
-    const auto between = [](const T& a, const T& b, float fraction) {
-        return a + (b - a) * fraction;
+    const auto between = [](const T& a, const T& b, int64_t at) {
+        return a + (b - a) * (float(uint32_t(at) >> 8) * 0x1p-24f);
     };
+    const int64_t lastSlot = end - int64_t(one);
     while (count > 0) {
         if (position < 0) position += end;
         if (position >= end) position -= end;
         const size_t slot = size_t(position >> 32);
-        const float fraction = float(uint32_t(position) >> 8) * 0x1p-24f;
 
-        // A delay at rest reads straight on as far as the last slot, whose neighbour is the first.
-        size_t run = step == int64_t(one) ? std::min(count, ringLength - 1 - slot) : 0;
-        for (size_t i = 0; i < run; ++i)
-            output[i] = between(ring[slot + i], ring[slot + i + 1], fraction);
-        if (run == 0) {
-            *output = between(ring[slot], ring[slot + 1 == ringLength ? 0 : slot + 1], fraction);
-            run = 1;
+        // It reads straight on as far as the last slot, whose neighbour is the first.
+        size_t run = 1;
+        if (position >= lastSlot || step <= 0) {
+            *output = between(ring[slot], ring[slot + 1 == ringLength ? 0 : slot + 1], position);
+        } else if (step == int64_t(one)) {
+            run = std::min(count, ringLength - 1 - slot);
+            for (size_t i = 0; i < run; ++i)
+                output[i] = between(ring[slot + i], ring[slot + i + 1], position);
+        } else {
+            run = std::min(count, size_t((lastSlot - 1 - position) / step) + 1);
+            int64_t at = position;
+            for (size_t i = 0; i < run; ++i, at += step)
+                output[i] = between(ring[at >> 32], ring[(at >> 32) + 1], at);
         }
         output += run;
         count -= run;
