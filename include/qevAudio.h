@@ -724,9 +724,8 @@ QEV_AUDIO_API void qevAudioShared_Memcpy(void* destination, const void* source, 
  * geometry of a scene. A context holds everything that belongs together; objects of two contexts
  * don't mix. Distances are in scene units, axes +x right, +y up, -z ahead.
  *
- * This version keeps scenes and answers for their settings, but traces no paths and renders no
- * sound: functions that would give sound give silence and return qevAudioError_Unknown, and rays
- * hit only what the application's own ray functions find.
+ * To hear a scene: update it, write each source's next block, clear the output, and read the
+ * listener into it.
  *
  * Any thread may create and destroy objects, and change the settings of a context. Change one
  * object or scene from one thread at a time, and not while qevAudio_SceneUpdate or
@@ -1306,14 +1305,14 @@ QEV_AUDIO_API qevAudioResult qevAudio_ListenerSetUserData(qevAudioListener liste
 QEV_AUDIO_API qevAudioResult qevAudio_ListenerGetUserData(qevAudioListener listener,
                                                           void** userData);
 
-/* Adds the next block of what the listener hears to the output. The order for each block: update
- * the scene, write the sources, clear the output, read. Updates may also come at their own pace,
- * from another thread. A read allocates nothing, and at a sample rate of 0 it adds nothing.
+/* Adds the next block of what the listener hears to the output. Updates may come at their own
+ * pace, also from another thread. A read allocates nothing, and at a sample rate of 0 adds nothing.
  *
  * A binaural listener hears in its first two channels, 256 frames later than others at 48 kHz. One
  * in spherical harmonics hears the field in the scene's axes, however it is turned.
  *
- * A listener is heard in one scene at a time: the one that was updated last with it. */
+ * A listener is heard in one scene at a time: the one that was updated last with it. Disabled or
+ * taken out, it goes on hearing its sources as that update left them. */
 QEV_AUDIO_API qevAudioResult qevAudio_ListenerRead(qevAudioListener listener,
                                                    qevAudioBuffer* output);
 QEV_AUDIO_API qevAudioResult qevAudio_ListenerReadInterleaved(qevAudioListener listener,
