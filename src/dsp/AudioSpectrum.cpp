@@ -118,9 +118,7 @@ AudioSpectrum AudioSpectrum::power(const AudioSpectrum& exponent) const {
 }
 
 size_t AudioSpectrum::findFrom(float frequency) const {
-    size_t index = 0;
-    while (index < size() && points_[index].frequency < frequency) ++index;
-    return index;
+    return size_t(std::ranges::lower_bound(points_, frequency, {}, &Point::frequency) - begin());
 }
 
 } // namespace qeva

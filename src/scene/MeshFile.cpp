@@ -1,5 +1,6 @@
 #include "scene/MeshFile.h"
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 
@@ -74,11 +75,17 @@ bool readSpectrum(const qevAudioSerializer& from, AudioSpectrum& spectrum) {
     uint32_t count;
     PODArray<AudioSpectrum::Point, 2> points;
     if (!readValue(from, count) || !readRow(from, count, points)) return false;
+
+    // Added out of order, each point would move all the others. Of two at one frequency the later
+    // stays.
+    ArrayList<std::pair<float, uint32_t>, uint32_t> order;
+    order.resize(count);
     for (uint32_t i = 0; i < count; ++i) {
-        const auto [frequency, value] = points[i];
-        if (!std::isfinite(frequency) || !std::isfinite(value)) return false;
-        spectrum.addPoint(frequency, value);
+        if (!std::isfinite(points[i].frequency) || !std::isfinite(points[i].value)) return false;
+        order.addNew(points[i].frequency, i);
     }
+    std::ranges::sort(order);
+    for (const auto& [frequency, i] : order) spectrum.addPoint(frequency, points[i].value);
     return true;
 }
 

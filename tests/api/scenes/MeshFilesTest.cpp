@@ -1,4 +1,5 @@
 #include <cmath>
+#include <ctime>
 
 #include "Bytes.h"
 #include "api/Meshes.h"
@@ -88,6 +89,23 @@ TEST_F(MeshFiles, AreTidiedWhereTheyAreOdd) {
         ASSERT_EQ(read(odd), qevAudioSuccess);
         EXPECT_EQ(write(), tidy);
     }
+}
+
+// In quadratic time this would take a quarter of a minute.
+TEST_F(MeshFiles, SortALongSpectrumQuicklyAndKeepTheLastOfEqualFrequencies) {
+    constexpr uint32_t count = 300'000;
+    std::string falling = bytesOf({2 * count}), rising = bytesOf({count});
+    for (uint32_t i = 0; i < count; ++i) {
+        falling += bytesOf({float(count - i), 0.25f, float(count - i), 0.5f});
+        rising += bytesOf({float(i + 1), 0.5f});
+    }
+    const auto withAbsorption = [](const std::string& spectrum) {
+        return std::string(oneTriangle).replace(80, spectrumOf(0).size(), spectrum);
+    };
+    const std::clock_t start = std::clock();
+    ASSERT_EQ(read(withAbsorption(falling)), qevAudioSuccess);
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+    EXPECT_TRUE(write() == withAbsorption(rising));
 }
 
 TEST_F(MeshFiles, ThatAreDamagedCostLittleAndChangeNothing) {
