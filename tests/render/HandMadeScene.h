@@ -94,10 +94,13 @@ struct HandMadeScene {
     }
 
     void updateSync(bool isFull = true) { renderer.updateSync(scene, {0.05f, isFull, 1}); }
-    void update() {
-        updateSync();
+    void updateAsync() {
         renderer.updateAsync(scene);
         renderer.endAsyncUpdate(); // no impulse responses are built
+    }
+    void update() {
+        updateSync();
+        updateAsync();
     }
 
     qeva::ListenerRenderState& listener() {

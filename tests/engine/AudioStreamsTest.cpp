@@ -1,0 +1,343 @@
+#include <gmock/gmock.h>
+
+#include "engine/AudioSceneResultSet.h"
+#include "engine/HeardScene.h"
+#include "platform/AllocationCount.h"
+
+using namespace qeva;
+using namespace signals;
+using math::Vector4;
+using testing::Each;
+
+namespace {
+
+const Vector4 twoMetresAhead(0, 0, -2);
+const math::AffineTransform::Basis turnedRound{{-1, 0, 0}, {0, 1, 0}, {0, 0, -1}};
+
+/// 1.02 ÷ √(1 + 2²) in harmonic 0, which is 1 ÷ √4π.
+constexpr double levelAtTwoMetres = 0.128;
+
+/// A source two metres ahead of a first-order listener, in the open.
+struct OpenAir : HeardScene {
+    OpenAir() : HeardScene(qevAudioContextFlag_IndirectPaths) {}
+
+    double level(size_t frames = 9600) {
+        return amplitude(play(source, listener, sine(frames))[0]);
+    }
+
+    GeometricAudioSource* source = addSource(twoMetresAhead);
+    GeometricAudioListener* listener = addListener();
+};
+
+TEST(Hearing, ASourceAheadInAmbisonics) {
+    OpenAir s;
+    s.listener->transform.basis = turnedRound; // the field stays in the scene's axes
+    s.update();
+    const auto heard = s.play(s.source, s.listener, sine(9600));
+    EXPECT_NEAR(amplitude(heard[0]), levelAtTwoMetres, 0.00128);
+    for (size_t n = 0; n < heard[0].size(); ++n)
+        ASSERT_NEAR(heard[2][n], -1.732051f * heard[0][n], 1e-6f) << n;
+    EXPECT_THAT(heard[1], Each(0));
+    EXPECT_THAT(heard[3], Each(0));
+}
+
+TEST(Hearing, SoundArrivesAfterItsTravelTime) {
+    const struct {
+        uint32_t layout, channels;
+        bool isDelayed;
+        size_t onset;
+    } cases[] = {{qevAudioChannelLayout_SphericalHarmonics, 4, true, 279},
+                 {qevAudioChannelLayout_SphericalHarmonics, 4, false, 0},
+                 {qevAudioChannelLayout_Binaural, 2, false, 256}};
+    for (const auto& [layout, channels, isDelayed, expected] : cases) {
+        HeardScene s;
+        auto* source = s.addSource(twoMetresAhead);
+        auto* listener = s.addListener({}, 0, layout, channels);
+        qevAudio_SourceSetFlag(source, qevAudioSourceFlag_PropagationDelay, isDelayed);
+        s.update();
+        EXPECT_EQ(onset(s.play(source, listener, impulse(1024))[0]), expected);
+    }
+}
+
+TEST(Hearing, LoudspeakersTurnWithTheListener) {
+    HeardScene s;
+    auto* source = s.addSource({2, 0, 0});
+    auto* mono = s.addListener({}, 0, qevAudioChannelLayout_Mono, 1);
+    auto* stereo = s.addListener({}, 0, qevAudioChannelLayout_Stereo, 2);
+    s.update();
+    const double whole = amplitude(s.play(source, mono, sine(9600))[0]);
+    auto heard = s.play(source, stereo, sine(9600));
+    EXPECT_NEAR(amplitude(heard[0]) / whole, 0.09, 0.01);
+    EXPECT_NEAR(amplitude(heard[1]) / whole, 0.97, 0.01);
+
+    // The same sine again, so the turn is a straight line between the two ears of before.
+    const auto before = s.play(source, stereo, sine(1920));
+    stereo->transform.basis = turnedRound;
+    s.update();
+    heard = s.play(source, stereo, sine(1920), 100);
+    for (size_t n = 0; n < 1920; ++n) {
+        const float turned = std::min(float(n) / 960, 1.0f);
+        ASSERT_NEAR(heard[0][n], std::lerp(before[0][n], before[1][n], turned), 0.003f) << n;
+    }
+    EXPECT_NEAR(amplitude(heard[0]) / whole, 0.97, 0.01);
+    EXPECT_NEAR(amplitude(heard[1]) / whole, 0.09, 0.01);
+}
+
+TEST(Hearing, TwoEarsTurnWithTheHeadWhateverTheChannels) {
+    const auto hear = [](uint64_t channels, const math::AffineTransform::Basis& axes) {
+        HeardScene s;
+        auto* source = s.addSource({2, 0, 0});
+        auto* listener = s.addListener({}, 0, qevAudioChannelLayout_Binaural, channels);
+        listener->transform.basis = axes;
+        s.update();
+        return s.play(source, listener, noise(4800));
+    };
+    const auto ears = hear(2, {}), wide = hear(3, {}), turned = hear(2, turnedRound);
+    EXPECT_GT(energy(ears[1]), 5 * energy(ears[0]));
+    EXPECT_GT(energy(turned[0]), 5 * energy(turned[1]));
+    EXPECT_EQ(wide[0], ears[0]);
+    EXPECT_EQ(wide[1], ears[1]);
+    EXPECT_THAT(wide[2], Each(0));
+}
+
+TEST(Hearing, SourcesFadeWithDistanceAsTheirModeSays) {
+    const struct {
+        uint32_t mode;
+        qevAudioAttenuationCurve curve;
+        float rangeMin, rangeMax; ///< half metres
+        double gain;
+    } cases[] = {
+        {qevAudioSourceAttenuation_None, nullptr, 0, FLT_MAX, 1},
+        {qevAudioSourceAttenuation_Inverse, nullptr, 0, FLT_MAX, 1.0 / 3},
+        {qevAudioSourceAttenuation_InverseSquared, nullptr, 2, FLT_MAX, 0.5},
+        {qevAudioSourceAttenuation_None, nullptr, 2, 6, 0.8789}, // (1 − 0.5⁴)²
+        {qevAudioSourceAttenuation_Natural, nullptr, 0, 4, 0},
+        {qevAudioSourceAttenuation_Natural, nullptr, 1, 1, 1},
+        {qevAudioSourceAttenuation_Curve, nullptr, 0, FLT_MAX, 0.4472},
+        {qevAudioSourceAttenuation_Curve,
+         [](float min, float max, float x) { return x / (max - min); }, 1, 11, 0.3},
+        {qevAudioSourceAttenuation_Curve, [](float, float, float) { return NAN; }, 0, 10, 0},
+    };
+    for (const auto& [mode, curve, rangeMin, rangeMax, gain] : cases) {
+        OpenAir s;
+        s.scene->unitScale = 0.5f;
+        s.source->transform.translation = twoMetresAhead * 2;
+        s.source->rangeMin = rangeMin;
+        s.source->rangeMax = rangeMax;
+        s.source->attenuationMode = mode;
+        s.source->attenuationCurve = curve;
+        s.update();
+        EXPECT_NEAR(s.level() / levelAtTwoMetres / std::sqrt(5), gain, 0.01 * gain)
+            << mode << ", " << rangeMin << " to " << rangeMax;
+    }
+}
+
+TEST(Hearing, OutlastsSamplesAndGainsThatAreNotFinite) {
+    OpenAir s;
+    s.update();
+    Samples bad = sine(480);
+    bad[100] = NAN;
+    EXPECT_THAT(s.play(s.source, s.listener, bad)[0], Each(0));
+
+    s.listener->level = 1000;
+    s.update();
+    EXPECT_EQ(s.level(12000), 0);
+    s.listener->level = 40;
+    s.setProperty(qevAudioContextProperty_GainScale, 0.5f);
+    s.update();
+    EXPECT_NEAR(s.level(), levelAtTwoMetres / 2, 0.001);
+}
+
+TEST(Hearing, AReadAddsWhateverItsFormAndLength) {
+    OpenAir planar, interleaved;
+    planar.update();
+    interleaved.update();
+    const Samples sound = noise(2500);
+    const auto expected = planar.play(planar.source, planar.listener, sound, 100);
+
+    Samples output(5 * sound.size(), 1.0f);
+    qevAudio_SourceWriteInterleaved(interleaved.source, 1, sound.size(), sound.data());
+    qevAudio_ListenerReadInterleaved(interleaved.listener, 5, sound.size(), output.data());
+    for (size_t i = 0; i < output.size(); ++i)
+        ASSERT_NEAR(output[i], 1 + (i % 5 < 4 ? expected[i % 5][i / 5] : 0), 1e-6f) << i;
+}
+
+TEST(Hearing, ABlockIsHeardAtOnceAndOnlyOnce) {
+    OpenAir s;
+    s.update();
+    s.play(nullptr, s.listener, Samples(16000), 16);
+    EXPECT_EQ(onset(s.play(s.source, s.listener, noise(480))[0]), 279u) << "after 1000 reads";
+
+    const auto hearsNothingInANewPair = [&] {
+        qevAudio_SourceSetFlag(s.source, qevAudioSourceFlag_Enabled, false);
+        s.update();
+        s.play(nullptr, s.listener, Samples(24000));
+        qevAudio_SourceSetFlag(s.source, qevAudioSourceFlag_Enabled, true);
+        s.update();
+        return energy(s.play(nullptr, s.listener, Samples(2400))[0]) == 0;
+    };
+    EXPECT_TRUE(hearsNothingInANewPair());
+
+    qevAudio_SourceWriteInterleaved(s.source, 1, 480, noise(480).data());
+    s.context->resetSource(s.source);
+    s.update();
+    EXPECT_THAT(s.play(nullptr, s.listener, Samples(2400))[0], Each(0)) << "a reset drops it";
+    EXPECT_NEAR(s.level(1440), levelAtTwoMetres, 0.002) << "and then it doesn't fade in";
+}
+
+TEST(Hearing, ANewSoundKeepsItsAttackWhenALightRefreshHasMadeItsPair) {
+    HeardScene s;
+    auto* listener = s.addListener();
+    s.update();
+    auto* source = s.addSource(twoMetresAhead);
+    s.refreshLightly();
+    s.update();
+    EXPECT_NEAR(amplitude(s.play(source, listener, sine(1440))[0]), levelAtTwoMetres, 0.002);
+}
+
+TEST(Hearing, AListenerLeavesTheSoundOfItsOldSceneBehind) {
+    OpenAir s;
+    for (int i = 0; i < 1000; ++i) s.update();
+    EXPECT_GT(s.level(), 0.1);
+
+    qevAudioScene empty;
+    qevAudio_CreateScene(s.context, &empty, nullptr);
+    qevAudio_SceneAddListener(empty, s.listener);
+    s.context->update(0.05f, empty);
+    EXPECT_EQ(s.level(12000), 0);
+
+    s.update();
+    EXPECT_NEAR(s.level(), levelAtTwoMetres, 0.002) << "back again, its old index names nothing";
+}
+
+TEST(Hearing, FollowsTheSampleRate) {
+    HeardScene s;
+    auto* source = s.addSource(twoMetresAhead);
+    auto* listener = s.addListener({}, 0, qevAudioChannelLayout_Binaural, 2);
+    s.update();
+    s.play(source, listener, noise(960));
+
+    s.context->setSampleRate(0);
+    EXPECT_THAT(s.play(source, listener, noise(960))[0], Each(0));
+    s.update();
+    EXPECT_EQ(s.renderState(listener).renderPairs.size(), 0u);
+
+    s.context->setSampleRate(24000);
+    s.update();
+    // The travel time and the convolution's latency are both half as many frames.
+    EXPECT_NEAR(onset(s.play(source, listener, impulse(960))[0], 0, 1e-6f), 139 + 128, 2);
+}
+
+TEST(Hearing, ASourcesOwnReadLeavesTheListenersStreamAlone) {
+    const auto hear = [](bool withOwnReads) {
+        HeardScene s;
+        auto* source = s.addSource(twoMetresAhead);
+        auto* listener = s.addListener({}, 0, qevAudioChannelLayout_Binaural, 2);
+        auto *own = s.addSource({1, 0, 0}), *withoutPair = s.addSource();
+        own->flags |= qevAudioSourceFlag_OwnOutput;
+        withoutPair->flags = qevAudioSourceFlag_OwnOutput;
+        s.update();
+
+        Samples stream, output(2 * 480);
+        for (unsigned block = 1; block < 6; ++block) {
+            const Samples sound = noise(480, block), heard = s.play(source, listener, sound)[0];
+            stream.insert(stream.end(), heard.begin(), heard.end());
+            if (!withOwnReads) continue;
+            for (auto* each : {own, withoutPair})
+                qevAudio_SourceReadWriteInterleaved(each, listener, 1, 2, 480, sound.data(),
+                                                    output.data());
+            EXPECT_THAT(output, Each(0));
+        }
+        return stream;
+    };
+    EXPECT_EQ(hear(true), hear(false));
+}
+
+TEST(Hearing, ASourceWithItsOwnOutputIsHeardThereAlone) {
+    OpenAir s;
+    s.source->flags |= qevAudioSourceFlag_OwnOutput;
+    s.update();
+    EXPECT_EQ(s.level(), 0);
+
+    const Samples sound = sine(2400);
+    Samples output(5 * sound.size(), 1.0f), omni;
+    qevAudio_SourceReadWriteInterleaved(s.source, s.listener, 1, 5, sound.size(), sound.data(),
+                                        output.data());
+    for (size_t n = 0; n < sound.size(); ++n) {
+        omni.push_back(output[5 * n]);
+        ASSERT_EQ(output[5 * n + 4], 0) << "beyond the listener's channels";
+    }
+    EXPECT_NEAR(amplitude(omni), levelAtTwoMetres, 0.002);
+}
+
+TEST(Hearing, ARoomRingsAsItWasTracedAndOnWhenTheSourceHasGone) {
+    HeardScene s(qevAudioContextFlag_BidirectionalPaths);
+    s.addMesh(meshes::box({-5, -5, -5}, {5, 5, 5}), meshes::material(s.context, 0.2f, 0.5f, 0));
+    auto* source = s.addSource({1, 0, 0});
+    auto* listener = s.addListener({-1, 0, 0});
+    AudioSceneResultSet results;
+    results.setFlags(TransducerPairResult::rt60Flag | TransducerPairResult::levelFlag);
+    s.scene->results = &results;
+    for (int i = 0; i < 50; ++i) s.update();
+
+    const TransducerPairResult& result = results.readable().pairs[0];
+    EXPECT_NEAR(result.rt60Spectrum[1].value, 1.24f, 0.124f);
+    EXPECT_NEAR(result.levelSpectrum[1].value, 1.55f, 0.155f);
+
+    const double sounding =
+        energy(std::span<const float>(s.play(source, listener, noise(24000))[0]).last(2400));
+    qevAudio_SceneRemoveSource(s.scene, source);
+    double ringing = 0;
+    for (unsigned i = 0; i <= 10; ++i) {
+        s.update();
+        ringing = energy(s.play(source, listener, noise(2400, i + 1))[0]);
+    }
+    EXPECT_LT(10 * std::log10(ringing / sounding), -25);
+    EXPECT_GT(10 * std::log10(ringing / sounding), -50);
+    s.scene->results = nullptr;
+}
+
+TEST(Hearing, PairsThatNobodyReadsAreDeleted) {
+    OpenAir s;
+    for (int i = 0; i < 1000; ++i) {
+        auto* source = s.addSource({float(i % 7), 5, 0});
+        s.update();
+        ASSERT_LE(s.renderState(s.listener).renderPairs.size(), 23u) << "1 s of updates";
+        qevAudio_SceneRemoveSource(s.scene, source);
+        qevAudio_DestroySource(source);
+    }
+}
+
+TEST(Hearing, ReadsAndWritesAllocateNothingWhilePairsComeAndGo) {
+    for (const uint32_t layout :
+         {qevAudioChannelLayout_Binaural, qevAudioChannelLayout_Surround51}) {
+        HeardScene s;
+        s.setFlag(qevAudioContextFlag_PartitionedIR, true);
+        s.setProperty(qevAudioContextProperty_QualityScale, 0.02f);
+        s.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 4);
+        s.addMesh(meshes::box({-9, -2, -9}, {9, 2, 9}), meshes::material(s.context, 0.7f, 0.5f, 0));
+        auto* listener = s.addListener({}, 0, layout, 6);
+        std::vector<GeometricAudioSource*> sources;
+        for (int i = 0; i < 10; ++i)
+            sources.push_back(s.addSource(Vector4(std::sin(i), 0, std::cos(i)) * float(i / 2 + 1)));
+        sources[0]->flags |= qevAudioSourceFlag_OwnOutput;
+
+        const Samples sound = noise(1024);
+        Samples output(6 * 1024);
+        for (size_t step = 0; step < 40; ++step) {
+            sources[step * 3 % 10]->flags ^= qevAudioSourceFlag_Enabled;
+            s.update();
+
+            const size_t frames = step % 2 ? 1024 : 100 + step;
+            const AllocationCount count;
+            qevAudio_SourceReadWriteInterleaved(sources[0], listener, 1, 6, frames, sound.data(),
+                                                output.data());
+            for (auto* source : sources)
+                qevAudio_SourceWriteInterleaved(source, 1, frames, sound.data());
+            qevAudio_ListenerReadInterleaved(listener, 6, frames, output.data());
+            ASSERT_EQ(count.sinceStart(), 0u) << "step " << step;
+        }
+    }
+}
+
+} // namespace
