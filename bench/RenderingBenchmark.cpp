@@ -42,7 +42,7 @@ struct MovingScene : HandMadeScene {
     void step() {
         move();
         updateSync();
-        if (block % 5 == 1) renderer.updateAsync(scene);
+        if (block % 5 == 1) updateAsync();
     }
     void render() {
         std::fill(output.begin(), output.end(), 0.0f);
@@ -123,7 +123,7 @@ void updatesOf64Pairs(benchmark::State& state) {
         scene.render();
         scene.move();
         state.SetIterationTime(timeOf([&] { scene.updateSync(); }));
-        background += timeOf([&] { scene.renderer.updateAsync(scene.scene); });
+        background += timeOf([&] { scene.updateAsync(); });
     }
     state.counters["background µs for each pair"] =
         1e6 * background / double(state.iterations() * pairCount);
