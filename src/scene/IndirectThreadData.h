@@ -33,6 +33,8 @@ struct alignas(64) IndirectThreadData {
 
     /// The running job's sources, packed for its inner loop.
     OpaqueBuffer<> targets;
+    /// The cached vertices that the vertex at hand is to be joined to.
+    OpaqueBuffer<> drawnVertices;
 };
 
 } // namespace qeva

@@ -22,24 +22,43 @@ PropagationPathVertex<B> cachedVertex(const PropagationPath<B>& path) {
             path.diffuseDensity()};
 }
 
-/// To any vertex of any path in the pair's cache.
+/// A cached vertex that a connection is to be tried to.
 template <size_t B>
-void connectToCachedVertex(Junction<B>& junction, const ConnectionTarget& target,
-                           math::RandomFloats& random) {
+struct DrawnVertex {
+    const ConnectionTarget* target;
+    const PropagationPathVertex<B>* vertex; ///< null when the draw has found none
+    uint32_t reflections;                   ///< of the joined path
+    uint32_t vertexCount;                   ///< of its own path
+};
+
+/// Any vertex of any path in the pair's cache. It is only beginning to be fetched from memory.
+template <size_t B>
+DrawnVertex<B> drawCachedVertex(const Junction<B>& junction, const ConnectionTarget& target,
+                                math::RandomFloats& random) {
     const SourcePathCache& cache = *target.cache;
-    const PropagationPath<B>& path = junction.path;
     const auto drawBelow = [&](uint32_t count) {
         return std::min(count - 1, uint32_t(random.next() * float(count)));
     };
-    if (cache.pathCount() == 0) return;
+    if (cache.pathCount() == 0) return {};
     const uint32_t sourcePath = drawBelow(cache.pathCount());
     const uint32_t vertexCount = cache.vertexCount(sourcePath);
-    if (vertexCount == 0) return;
+    if (vertexCount == 0) return {};
     const uint32_t index = drawBelow(vertexCount);
-    const uint32_t reflections = path.bounceCount + index + 1;
-    if (reflections > junction.request.maxBounces) return;
+    const uint32_t reflections = junction.path.bounceCount + index + 1;
+    if (reflections > junction.request.maxBounces) return {};
 
-    const PropagationPathVertex<B>& vertex = cache.vertices<B>(sourcePath)[index];
+    const PropagationPathVertex<B>* vertex = cache.vertices<B>(sourcePath) + index;
+    __builtin_prefetch(vertex);
+    __builtin_prefetch(&vertex->diffuseDensity);
+    return {&target, vertex, reflections, vertexCount};
+}
+
+template <size_t B>
+void connectToCachedVertex(Junction<B>& junction, const DrawnVertex<B>& drawn) {
+    const PropagationPath<B>& path = junction.path;
+    const PropagationPathVertex<B>& vertex = *drawn.vertex;
+    const ConnectionTarget& target = *drawn.target;
+    const SourcePathCache& cache = *target.cache;
     Segment segment;
     if (!junction.aimAt(vertex.position, segment)) return;
     const float farCosine = -dot3(vertex.normal, segment.direction);
@@ -53,14 +72,15 @@ void connectToCachedVertex(Junction<B>& junction, const ConnectionTarget& target
         (vertex.misAccum * vertex.diffuseDensity * farCosine + vertex.misStep) *
         junction.forwardDensity(segment) * farCosine;
     const float weight = misWeight((viaLongerSourcePath + viaLongerListenerPath) * spreading,
-                                   reflections, cache.vertexCapacity());
+                                   drawn.reflections, cache.vertexCapacity());
 
     // The vertex stands for all that it was drawn from. Both halves carry the scene's impedance.
-    const float scale = float(cache.pathCount()) * float(vertexCount) * std::numbers::pi_v<float> /
+    const float scale = float(cache.pathCount()) * float(drawn.vertexCount) *
+                        std::numbers::pi_v<float> /
                         junction.request.scene->template medium<B>().impedance;
     junction.emit(target, segment,
                   vertex.energy * (segment.cosine * farCosine * spreading * scale * weight), delay,
-                  reflections <= maxKeyedBounces ? path.key + vertex.key : 0);
+                  drawn.reflections <= maxKeyedBounces ? path.key + vertex.key : 0);
 }
 
 } // namespace qeva

@@ -1,5 +1,6 @@
 #include "tracing/IndirectPathTracer.h"
 
+#include <bit>
 #include <mutex>
 #include <span>
 
@@ -50,28 +51,55 @@ std::span<const ConnectionTarget> packTargets(const PropagationScene& scene,
     return {targets.records<ConnectionTarget>(), targets.count()};
 }
 
+/// Calls `connect` for each target with its probability. The draws come 64 at a time and without a
+/// branch, which the processor could not predict.
+template <typename Connect>
+void forEachTried(std::span<const ConnectionTarget> targets, math::RandomFloats& random,
+                  Connect connect) {
+    for (size_t first = 0; first < targets.size(); first += 64) {
+        uint64_t tried = 0;
+        for (size_t i = std::min(first + 64, targets.size()); i-- > first;)
+            tried = 2 * tried + (random.next() < targets[i].probability);
+        for (; tried; tried &= tried - 1) connect(targets[first + std::countr_zero(tried)]);
+    }
+}
+
+/// The cached vertices are drawn first and joined last: meanwhile they arrive from memory.
+template <size_t B, bool Bidirectional>
+void connectPathToSources(Junction<B>& junction, std::span<const ConnectionTarget> targets,
+                          IndirectThreadData& worker) {
+    math::RandomFloats& random = worker.random;
+    OpaqueBuffer<>& drawnVertices = worker.drawnVertices;
+    drawnVertices.clear();
+    if constexpr (Bidirectional)
+        forEachTried(targets, random, [&](const ConnectionTarget& target) {
+            const DrawnVertex<B> drawn = drawCachedVertex(junction, target, random);
+            if (drawn.vertex) drawnVertices.add(drawn);
+        });
+    forEachTried(targets, random, [&](const ConnectionTarget& target) {
+        connectToSource<B, Bidirectional>(junction, target, random);
+    });
+    if constexpr (Bidirectional)
+        for (const auto& drawn :
+             std::span(drawnVertices.records<DrawnVertex<B>>(), drawnVertices.count()))
+            connectToCachedVertex(junction, drawn);
+}
+
 template <size_t B, bool Bidirectional>
 [[gnu::flatten]] void traceListenerPaths(const PathTracingRequest& request,
                                          IndirectThreadData& worker) {
     const PropagationListener& listener = request.scene->listeners[request.slot];
     const auto targets = packTargets(*request.scene, listener, Bidirectional, worker.targets);
-    math::RandomFloats& random = worker.random;
 
     const auto connect = [&](const PropagationPath<B>& path) {
         Junction<B> junction(request, path, worker.written());
-        for (const ConnectionTarget& target : targets) {
-            const auto isTried = [&] {
-                return target.probability >= 1.0f || random.next() < target.probability;
-            };
-            if (Bidirectional && isTried()) connectToCachedVertex(junction, target, random);
-            if (isTried()) connectToSource<B, Bidirectional>(junction, target, random);
-        }
+        connectPathToSources<B, Bidirectional>(junction, targets, worker);
         if (worker.written().count() >= batchSize) handOver(request, worker);
     };
 
     uint64_t raysCast = 0;
     for (uint32_t i = 0; i < request.pathCount; ++i)
-        raysCast += walkPath<B, Bidirectional>(request, listener, random, connect);
+        raysCast += walkPath<B, Bidirectional>(request, listener, worker.random, connect);
     worker.raysCast[request.slot] += raysCast;
 }
 
