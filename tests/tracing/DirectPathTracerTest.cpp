@@ -4,6 +4,7 @@
 
 #include "engine/TestScene.h"
 #include "hrtf/HRTF.h"
+#include "tracing/LobedDirectivity.h"
 
 namespace qeva {
 namespace {
@@ -296,13 +297,7 @@ TEST(DirectPathTracer, AMemberAroundTheListenerLeavesTheOthersTheirDirection) {
 }
 
 TEST(DirectPathTracer, ADirectivityWeightsTheEnergyAndNeverMakesItNegative) {
-    // 0.25 + 0.75 x
-    HRTF set(1, 32, 48000, HRTF::Representation::SphericalHarmonics, HRTF::Domain::Magnitude);
-    HRTF::Shell& shell = set.editShell(set.addShell(1, 4));
-    const float harmonics[] = {0.886227f, 0, 0, -1.534990f};
-    for (size_t k = 0; k < 4; ++k)
-        std::fill_n(shell.filter(0, k), set.valuesPerFilter(), harmonics[k]);
-
+    HRTF set = lobedDirectivity();
     const struct {
         Vector4 towardsTheOther; ///< in the frame of the one with the directivity
         float gain;

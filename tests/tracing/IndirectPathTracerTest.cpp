@@ -1,8 +1,7 @@
 #include "tracing/IndirectPathTracer.h"
 
-#include <set>
-
 #include "scene/pairs/PropagationPathContribution.h"
+#include "tracing/LobedDirectivity.h"
 #include "tracing/ReflectingScene.h"
 
 namespace qeva {
@@ -109,6 +108,26 @@ TEST(RoundRoom, LosesToTheAirWhatItsDelaySays) {
     }
 }
 
+TEST(RoundRoom, HearsEachMemberOfAPairWithItsOwnDirectivity) {
+    HRTF lobe = lobedDirectivity();
+    for (bool bidirectional : {false, true}) {
+        const auto energy = [&](HRTF* ofFirst) {
+            ReflectingScene t(bidirectional);
+            t.setPaths(10000, 10000);
+            t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 8);
+            t.addRoundRoom(0.8f);
+            t.addListener({1.5f, 0, 0});
+            t.addSource()->directivity = ofFirst;
+            t.addSource();
+            t.update();
+            EXPECT_EQ(t.asyncCopy().pairs.size(), 1u);
+            return t.energy();
+        };
+        // The lobe's mean is a third, and the listener hears its side a little more.
+        EXPECT_NEAR(energy(&lobe) / energy(nullptr), (1 + 1 / 3.0) / 2, 0.04);
+    }
+}
+
 TEST(RoundRoom, ADrawOfZeroPassesNoOpaqueWallAndReachesNoSourceThatIsOff) {
     ReflectingScene t(true);
     t.addRoundRoom(0.5f);
@@ -179,6 +198,27 @@ TEST(Floor, ReflectsTheSameFromASourceOfAnyKindAndScale) {
         }
 }
 
+TEST(Floor, IsReachedAndHeardByTheDirectivitiesOfBoth) {
+    HRTF lobe = lobedDirectivity();
+    const AffineTransform::Basis down{{0, -1, 0}, {1, 0, 0}}, up{{0, 1, 0}, {-1, 0, 0}};
+    // The mean cosine of the energy to the vertical is 0.8.
+    const struct {
+        bool ofListener;
+        AffineTransform::Basis axes;
+        double gain;
+    } cases[] = {{false, down, 0.85}, {true, down, 0.85}, {false, up, 0}, {true, up, 0}};
+    for (const auto& [ofListener, axes, gain] : cases) {
+        ReflectingScene t(false);
+        addFloor(t, t.material({0.8f}));
+        AudioTransducer* directional = t.addSource({0, 2, 0});
+        if (ofListener) directional = t.scene->listeners[0];
+        directional->directivity = &lobe;
+        directional->transform.basis = axes;
+        t.update();
+        EXPECT_NEAR(t.energy() / floorEnergy, gain, 0.02) << ofListener;
+    }
+}
+
 TEST(Floor, PassesOnlyTheBandsThatItTransmits) {
     ReflectingScene t(false);
     addFloor(t, t.material({0.8f}, {0.2f, 0.2f, 0.2f, 0}));
@@ -195,14 +235,14 @@ TEST(Floor, PassesOnlyTheBandsThatItTransmits) {
 TEST(Floor, OfASolidTakesTheRootOfItsTransmissionAndLeadsIntoItsMedium) {
     ReflectingScene t(false);
     const qevAudioMaterial solid = t.material({0.3f}, {0.64f});
-    solid->medium = {686, 1, AudioSpectrum(0.0f)};
+    solid->medium = {171.5f, 1, AudioSpectrum(0.0f)};
     addFloor(t, solid, false);
     t.addSource({0, -2, 0});
     t.update();
     EXPECT_WITHIN(t.energy(), 400 * 0.8 / 4 / 32, 0.03);
     const EarlyIR& early = t.pair().earlyIR;
     EXPECT_WITHIN(t.pair().baseDelay() + early.total(early.entries.begin().value()).meanDelay,
-                  4.0 / 3 * (2 / 343.0 + 2 / 686.0), 0.01);
+                  4.0 / 3 * (2 / 343.0 + 2 / 171.5), 0.01);
 }
 
 TEST(Floor, BringsNothingLaterThanTheSourceAllows) {
@@ -283,6 +323,7 @@ TEST_P(Box, RingsAsEyringSaysAlsoFarFromTheOrigin) {
 TEST_P(Box, HasTheMeanEnergyOfTwoSourcesThatShareAPair) {
     ReflectingScene t(GetParam());
     addBox(t)->gain = 0.5f;
+    t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 60);
     t.addSource({5.6f, 1.5f, 4.1f});
     t.update();
     ASSERT_EQ(t.asyncCopy().pairs.size(), 1u);
@@ -292,6 +333,7 @@ TEST_P(Box, HasTheMeanEnergyOfTwoSourcesThatShareAPair) {
 TEST_P(Box, HasTheSameEnergyFromHalfTheConnections) {
     ReflectingScene t(GetParam());
     qevAudio_SourceSetPropertyf(addBox(t), qevAudioSourceProperty_IndirectProbability, 0.5f);
+    t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 60);
     t.update();
     expectDiffuseField(t);
 }
