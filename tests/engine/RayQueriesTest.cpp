@@ -153,6 +153,18 @@ TEST(HitSurface, TellsTheObjectAndItsMaterialAsOfTheLastFullUpdate) {
     EXPECT_EQ(surface().material.transmission[7], 0);
 }
 
+TEST(HitSurface, OfASphereFollowsAnEditOfTheMaterialThatItsHitGives) {
+    TestScene t;
+    t.addObject(meshes::sphere(t.context, {0, 0, -5}, 1));
+    t.update();
+    GeometryRay ray = rayFrom({}, {0, 0, -1});
+    ASSERT_TRUE(firstHit(t, ray));
+    qevAudio_MaterialSetFrequency(materialOf(t, ray), qevAudioMaterialProperty_Absorption, 1000,
+                                  0.75f);
+    t.update();
+    EXPECT_FLOAT_EQ(t.asyncCopy().getSurface<4>(ray).material.reflection[0], 0.25f);
+}
+
 TEST(HitSurface, TakesWhatTheApplicationsFunctionsReturn) {
     static qevAudioMaterial returned;
     const qevAudioRayFunction nothing = [](const void*, qevAudioRay*) {};

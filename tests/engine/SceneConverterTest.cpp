@@ -254,8 +254,12 @@ TEST(SceneConverter, SharesADirectivityAndGivesNoneForASetThatFails) {
 
     t.scene->listeners[0]->directivity = nullptr;
     source->flags &= ~qevAudioSourceFlag_Directivity;
+    GeometricAudioListener* switchedOff = t.addListener();
+    switchedOff->directivity = &set;
+    switchedOff->flags &= ~qevAudioListenerFlag_Directivity;
     t.update();
     EXPECT_EQ(t.asyncCopy().sources[0].dtf, nullptr);
+    EXPECT_EQ(t.asyncCopy().listeners[1].dtf, nullptr);
     EXPECT_FALSE(shared.expired()) << "it would have to be built again";
     qevAudio_SceneRemoveSource(t.scene, source);
     qevAudio_DestroySource(source);
