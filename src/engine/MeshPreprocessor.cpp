@@ -77,6 +77,7 @@ void MeshPreprocessor::takeMaterials(AudioContext& context, const qevAudioMesh& 
         // copied.
         const bool isFollowed = isOurs && materials_.holds(named);
         content.userMaterials.addNew(isFollowed ? named : nullptr);
+        // The bands stay the same, but no update will rewrite them under another scene's rays.
         if (isFollowed) record.refresh(*named, bands, transmissionOn);
     }
 }
