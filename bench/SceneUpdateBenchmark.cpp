@@ -27,7 +27,7 @@ void convertAndHandOver(benchmark::State& state) {
     math::GeometryArray array;
     for (const AudioObject* object : t.scene->objects) {
         const auto& mesh = *static_cast<GeometricAudioMesh*>(object->geometry)->surfaceMesh;
-        array.geometries.addNew(math::GeometryArray::GeometryInfo{&mesh.tree, nullptr});
+        array.geometries.addNew(math::GeometryArray::GeometryInfo{&mesh.tree});
         array.transforms.addNew(
             math::GeometryArray::GeometryTransform{object->transform.inverse(), object->transform});
     }

@@ -10,8 +10,6 @@ class GeometryArray {
 public:
     struct GeometryInfo {
         const Geometry* geometry;
-        /// The scene object that carries the geometry.
-        void* object;
     };
 
     /// Each the other's inverse.

@@ -80,7 +80,7 @@ bool PropagationScene::addObject(const PropagationObject& object, const Propagat
     if (isEmpty(box) || !isFinite(worldBox) || !toLocal.isFinite()) return false;
 
     objects_.addNew(object);
-    geometries_.geometries.addNew(math::GeometryArray::GeometryInfo{tree, nullptr});
+    geometries_.geometries.addNew(math::GeometryArray::GeometryInfo{tree});
     geometries_.transforms.addNew(math::GeometryArray::GeometryTransform{toLocal, toWorld});
     worldBoxes_.addNew(worldBox);
     if (!tree) {

@@ -22,7 +22,7 @@ protected:
             target->basis.z = Vector4(0.0f, 0.0f, size.z());
             target->translation = at;
         }
-        array.geometries.addNew(GeometryArray::GeometryInfo{&geometry, nullptr});
+        array.geometries.addNew(GeometryArray::GeometryInfo{&geometry});
         array.transforms.addNew(transform);
         tree.source = &array;
         tree.rebuild();
