@@ -33,6 +33,9 @@ public:
     virtual bool readWriteSourceAudio(const WeakAudioBuffer& input, WeakAudioBuffer& output) = 0;
     virtual bool writeSourceAudio(const WeakAudioBuffer* buffers, size_t count) = 0;
     virtual bool readListenerAudio(WeakAudioBuffer* buffers, size_t count) = 0;
+    /// For a pause in the reads, after which nothing old shall be heard: forgets the sources'
+    /// blocks and all that rings in the listeners' pairs. What was traced stays.
+    virtual void forgetSound() = 0;
 
     /// Both return whether the ray hits anything.
     virtual bool traceRayFirstHit(const AudioScene* scene, math::GeometryRay& ray) const = 0;

@@ -76,4 +76,6 @@ bool GeometricAudioContext::readListenerAudio(WeakAudioBuffer* buffers, size_t c
     return true;
 }
 
+void GeometricAudioContext::forgetSound() { renderer_.forgetSound(); }
+
 } // namespace qeva

@@ -36,6 +36,7 @@ public:
     bool readWriteSourceAudio(const WeakAudioBuffer& input, WeakAudioBuffer& output) override;
     bool writeSourceAudio(const WeakAudioBuffer* buffers, size_t count) override;
     bool readListenerAudio(WeakAudioBuffer* buffers, size_t count) override;
+    void forgetSound() override;
 
     // RayQueries.cpp
     bool traceRayFirstHit(const AudioScene* scene, math::GeometryRay& ray) const override;

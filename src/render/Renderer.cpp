@@ -39,6 +39,21 @@ void Renderer::resetSourceRenderState(uint32_t index, uint32_t newId) {
     source.generation = newId;
 }
 
+void Renderer::forgetSound() {
+    std::lock_guard render(renderLock_), pool(poolLock_);
+    for (Slot<SourceRenderState>& source : sources_) source.state->dropBlock();
+    for (Slot<ListenerRenderState>& slot : listeners_) {
+        ListenerRenderState& listener = *slot.state;
+        convolution_.resetInput(listener.convolutionContext, listener.convolutionInstance);
+        for (Shared<RenderPair>& pair : listener.renderPairs) {
+            pair->preDelay.reset();
+            pair->resetParametric();
+            convolution_.resetInput(listener.convolutionContextOf(*pair),
+                                    pair->convolutionInstance);
+        }
+    }
+}
+
 ThreadPool::Job& Renderer::sourceDeleter(uint32_t index) {
     std::lock_guard lock(poolLock_);
     return sources_[index];

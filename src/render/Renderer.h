@@ -30,6 +30,8 @@ public:
     uint32_t newListenerRenderState(const ChannelLayout& layout, uint32_t id);
     /// The source leaves its pairs at once, and its block is dropped.
     void resetSourceRenderState(uint32_t index, uint32_t newId);
+    /// Drops all sources' blocks, and resets all pairs as if their modes had been idle.
+    void forgetSound();
     /// Jobs that delete a state, and themselves with it. They are to run after the background
     /// halves that may use it.
     ThreadPool::Job& sourceDeleter(uint32_t index);
