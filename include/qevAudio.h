@@ -6,6 +6,7 @@
  * Contents
  *   Results and handles                        what functions return, and what they are given
  *   Sounds               qevAudio_*            numbered sounds for one listener: start here
+ *     their geometry     qevAudio_Audio*       walls that hide them, and rooms in which they ring
  *   Shared utilities     qevAudioShared_*      attenuation, clocks, random numbers, signals, memory
  *   Propagation          qevAudio_Context*     the engine that traces sound through scenes
  *   Scenes               qevAudio_Scene*       what is heard together, and rays through it
@@ -104,10 +105,11 @@ QEV_AUDIO_RECORD(qevAudioSerializer, 32, user, 24);
  * Sounds fade with distance only if asked to (see qevAudio_SetAudioSourceAttenuationMode), and the
  * room answers once its features are on (see qevAudio_Enable).
  *
- * Sounds are rendered on the audio thread, where nothing allocates. Everything may be called from
- * any thread, except that a context is destroyed, and each stream and analyser used, by one thread
- * at a time. A call that is refused writes one line that says why to the standard output; the few
- * that stay silent say so.
+ * Sounds are rendered on the audio thread, where nothing allocates unless they are traced (see "The
+ * geometry of numbered sounds" at the end). Everything may be called from any thread, except that a
+ * context is destroyed, and each stream, analyser and geometry used, by one thread at a time. A
+ * call that is refused writes one line that says why to the standard output; the few that stay
+ * silent say so.
  */
 
 /* Contexts */
@@ -134,14 +136,18 @@ QEV_AUDIO_API qevAudioResult qevAudio_CreateContextInternal(
     int32_t clientType);
 
 /* Initialising again starts anew: sounds, rooms and streams don't ring on, and sounds have their
- * defaults. Destroy the streams of the context before. */
+ * defaults. Geometries, materials and the settings of the room stay. Make the streams of the
+ * context anew. A refusal leaves the context at work. */
 QEV_AUDIO_API qevAudioResult qevAudio_InitializeContext(
     qevAudioContext_* context, const qevAudioSpatializerContextConfiguration* configuration);
 
 QEV_AUDIO_API void qevAudio_DestroyContext(qevAudioContext_* context);
 
 /* The context behind the module's effects in a game's mixer. Before there is one, this creates it,
- * and the first effect initialises it. The effects destroy it, too. */
+ * and the first effect initialises it. When the mixer changes its rate or block length, the context
+ * is replaced, unless it holds geometry, materials or a script's ray callback. So ask for it anew
+ * before you create a geometry or a material. XAQ_DeleteSpatializerContext and
+ * DYX_DestroyFreeFieldStream destroy it in any case, which ends all its handles. */
 QEV_AUDIO_API qevAudioResult qevAudio_GetPluginContext(void** context, uint32_t clientType);
 
 enum {
@@ -212,7 +218,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_MixInSharedReverbAndInterleavedAmbi(qevAud
                                                                           uint32_t* status,
                                                                           float* stereo);
 
-/* A linear gain of the late reverberation; at first 1. */
+/* A linear gain of the late reverberation, or of all that a traced room answers; at first 1. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetSharedReverbWetLevel(qevAudioContext_* context,
                                                               float level);
 QEV_AUDIO_API qevAudioResult qevAudio_GetSharedReverbWetLevel(qevAudioContext_* context,
@@ -277,7 +283,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRadius(qevAudioContext_* con
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRadius(qevAudioContext_* context, int32_t sound,
                                                            float* radius);
 
-/* A linear gain on the way to the late reverberation. */
+/* A linear gain on the way to the late reverberation, or to a traced room. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioReverbSendLevel(qevAudioContext_* context,
                                                               int32_t sound, float level);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioReverbSendLevel(qevAudioContext_* context,
@@ -1585,6 +1591,87 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFWriteFile(qevAudioHRTF hrtf, const cha
 QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFile(qevAudioHRTF hrtf, const char* path);
 /* The older file without a header. */
 QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const char* path);
+
+/* ------------------------------------------------------------------------------------------------
+ * The geometry of numbered sounds
+ *
+ * Give a context the walls of your world: they hide its sounds, and form the rooms in which these
+ * ring. With the reflection model that it has at first, a context traces while it has any geometry.
+ * The dynamic box finds its walls there, too.
+ *
+ * Geometry is in application units and in the axes of sounds, -z ahead. A script whose mixer has +z
+ * ahead negates the z of its vertices and transforms.
+ *
+ * There is no diffraction, so a wall without transmission cuts the direct sound wholly. Walls hide
+ * sounds whatever the features are. The traced room plays whole while early reflections or either
+ * reverberation is on. It is about as loud as the box's feedback network, and 16 to 20 dB below the
+ * box's built-in responses; qevAudio_SetSharedReverbWetLevel raises it.
+ *
+ * While a context traces, the audio thread runs the first half of each update of its scene, and
+ * allocates when a sound starts. A thread of low priority traces all the time. If you render faster
+ * than real time, call qevAudio_UpdateRoomModelBlockingNonRealTime for each block. The first block
+ * of a sound is traced for the frame's first sound and four more that start; further ones follow a
+ * block later.
+ *
+ * All of this works before the context is initialised. One thread at a time uses a geometry. The
+ * geometries and materials that are left end with their context.
+ */
+
+typedef struct qevAudioAudioGeometry qevAudioAudioGeometry;
+
+/* An empty mesh at the origin. */
+QEV_AUDIO_API qevAudioResult qevAudio_CreateAudioGeometry(qevAudioContext_* context,
+                                                          qevAudioAudioGeometry** geometry);
+QEV_AUDIO_API qevAudioResult qevAudio_DestroyAudioGeometry(qevAudioAudioGeometry* geometry);
+
+/* As qevAudio_GeometryUploadMesh and qevAudio_GeometryUploadMeshArrays, without simplification.
+ * Sound plays on meanwhile, with the old mesh until the new one is ready. A mesh that is refused
+ * fails without a line. */
+QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryUploadMesh(qevAudioAudioGeometry* geometry,
+                                                              const qevAudioMesh* mesh);
+QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryUploadMeshArrays(
+    qevAudioAudioGeometry* geometry, const void* vertexData, uint64_t vertexByteOffset,
+    uint64_t vertexCount, uint64_t vertexStride, qevAudioScalarType vertexType,
+    const void* indexData, uint64_t indexByteOffset, uint64_t indexCount,
+    qevAudioScalarType indexType, const qevAudioMeshGroup* groups, uint64_t groupCount);
+
+/* As qevAudioVectorProperty_Transform: three axes and the position, in four numbers each. One that
+ * isn't finite fails without a line. */
+QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometrySetTransform(qevAudioAudioGeometry* geometry,
+                                                                const float transform[16]);
+QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryGetTransform(qevAudioAudioGeometry* geometry,
+                                                                float transform[16]);
+
+/* As qevAudio_GeometryWriteMeshData and its kin, whose failures come without a line. Sound doesn't
+ * wait for these either. */
+QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryWriteMeshData(
+    qevAudioAudioGeometry* geometry, const qevAudioSerializer* serializer);
+QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryReadMeshData(
+    qevAudioAudioGeometry* geometry, const qevAudioSerializer* serializer);
+QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryWriteMeshFile(qevAudioAudioGeometry* geometry,
+                                                                 const char* path);
+QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryReadMeshFile(qevAudioAudioGeometry* geometry,
+                                                                const char* path);
+QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryWriteMeshFileObj(qevAudioAudioGeometry* geometry,
+                                                                    const char* path);
+
+/* Materials for the groups of these meshes; see "Materials" above. Destroy one only when the meshes
+ * that name it are destroyed or have other content. */
+QEV_AUDIO_API qevAudioResult qevAudio_CreateAudioMaterial(qevAudioContext_* context,
+                                                          qevAudioMaterial* material);
+QEV_AUDIO_API qevAudioResult qevAudio_DestroyAudioMaterial(qevAudioMaterial material);
+
+/* By qevAudioMaterialProperty_*; another property fails without a line. Frequencies go from 0 to
+ * 24000 Hz, values from 0 to 1. A new material has a point at 1000 Hz: replace it, or reset the
+ * property first. */
+QEV_AUDIO_API qevAudioResult qevAudio_AudioMaterialSetFrequency(qevAudioMaterial material,
+                                                                uint32_t property, float frequency,
+                                                                float value);
+QEV_AUDIO_API qevAudioResult qevAudio_AudioMaterialGetFrequency(qevAudioMaterial material,
+                                                                uint32_t property, float frequency,
+                                                                float* value);
+QEV_AUDIO_API qevAudioResult qevAudio_AudioMaterialReset(qevAudioMaterial material,
+                                                         uint32_t property);
 
 #ifdef __cplusplus
 }

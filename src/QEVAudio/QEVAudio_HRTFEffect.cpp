@@ -44,8 +44,8 @@ void HRTFEffect::setRotation(QEV::Vector3<float> forward, QEV::Vector3<float> up
     rotation_ = QEV::Matrix3<float>::facing(forward, up);
 }
 
-void HRTFEffect::setOcclusionGain(float gain) {
-    if (rendering_) {
+void HRTFEffect::setOcclusionGain(float gain, bool atOnce) {
+    if (rendering_ && !atOnce) {
         occlusion_.setTarget(gain);
     } else {
         occlusion_.jumpTo(gain);

@@ -50,8 +50,8 @@ public:
 
     // Rendering
 
-    /// Starts at this gain, and later glides to it.
-    void setOcclusionGain(float gain);
+    /// Starts at this gain, and later glides to it, unless it is to come `atOnce`.
+    void setOcclusionGain(float gain, bool atOnce = false);
     /// Samples of the fade after a refresh, up to the block length.
     void setBlendLength(int samples);
 

@@ -13,9 +13,13 @@ bool isComplete(const HRTFDataSet& set) {
 
 int HRTFManager::init(int sampleRate) {
     if (sampleRate < 16000 || sampleRate > 48000) return kInvalidParameter;
+    const HRTFDataSet builtIn = builtInHRTFDataSet(sampleRate);
+    hrtf_ = HRTF(builtIn, sampleRate); // first: without memory, nothing changes
     hostRate_ = sampleRate;
-    sets_[0] = builtInHRTFDataSet(sampleRate);
-    return setDataSetIndex(0);
+    sets_[0] = builtIn;
+    current_ = 0;
+    ++revision_;
+    return kSuccess;
 }
 
 int HRTFManager::registerDataSet(const HRTFDataSet* set, int* index) {

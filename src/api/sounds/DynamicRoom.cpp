@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <cmath>
 #include <type_traits>
-#include <utility>
 
 using QevHQ::RoomAnalyzer;
 
@@ -23,13 +22,6 @@ void qevAudioContext_::updateRoom(float seconds) {
     }
 }
 
-float qevAudioContext_::secondsSinceRoomUpdate() {
-    constexpr uint64_t longest = 50;
-    const uint64_t now = qevAudioShared_GetTimeMs();
-    const uint64_t elapsed = now - std::exchange(lastRoomUpdate_, now);
-    return float(std::min(elapsed, longest)) / 1000.0f;
-}
-
 qevAudioResult qevAudio_UpdateRoomModelInternalNonRealtime(qevAudioContext_* context,
                                                            float seconds) {
     if (!context) return qevAudioError_InvalidParam;
@@ -47,8 +39,7 @@ qevAudioResult qevAudio_UpdateRoomModelBlockingNonRealTime(qevAudioContext_* con
     {
         const ContextCall call(context, seconds >= 0.0f);
         if (call.refusal()) return call.refusal();
-        if (traced.update(seconds, context->isTracing()))
-            qevAudioInternal_Log(__func__, "An error occured while updating propagation system");
+        if (traced.update(seconds)) logFailedUpdate(__func__);
     }
     qevAudio_SceneFinishUpdate(traced.scene);
     return qevAudio_UpdateRoomModelInternalNonRealtime(context, seconds);
@@ -59,7 +50,7 @@ qevAudioResult qevAudio_UpdateRoomModelBlocking(qevAudioContext_* context) {
     float seconds;
     {
         const std::lock_guard lock(context->mutex);
-        seconds = context->secondsSinceRoomUpdate();
+        seconds = context->roomClock.lap();
     }
     return qevAudio_UpdateRoomModelBlockingNonRealTime(context, seconds);
 }

@@ -130,7 +130,7 @@ qevAudioResult qevAudio_SetUnitScale(qevAudioContext_* context, float metres) {
     for (const auto& sound : context->playback->sounds) {
         const auto& [radius, rangeMin, rangeMax] = sound->voice.settings.attenuation;
         const auto set = [&](uint32_t property, float value) {
-            qevAudio_SourceSetPropertyf(sound->traced, property, value / metres);
+            qevAudio_SourceSetPropertyf(sound->traced.handle, property, value / metres);
         };
         set(qevAudioSourceProperty_Radius, radius);
         set(qevAudioSourceProperty_RangeMin, rangeMin);

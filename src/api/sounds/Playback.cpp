@@ -6,6 +6,7 @@ Playback::Playback(QevHQ::HRTFContext& shared, int soundCount)
     : silence(shared.blockLength),
       left(shared.blockLength),
       right(shared.blockLength),
+      tracedSend(shared.blockLength),
       reflections(shared.sampleRate), // a second
       reverb(shared),
       network(shared.sampleRate, shared.blockLength),

@@ -18,6 +18,7 @@ struct Playback {
     // Blocks
     const QevHQ::Samples silence;
     QevHQ::Samples left, right;
+    QevHQ::Samples tracedSend; ///< A sound as the traced room hears it.
 
     /// One block of all sounds. It ends when the room's answer is mixed in, or when a sound comes
     /// again before that.

@@ -2,15 +2,11 @@
 #include "api/sounds/SoundCall.h"
 
 #include <algorithm>
-#include <cmath>
 
-// Each sound is rendered once in a frame. The first one that the room hears lets the room and the
-// traced scene catch up with the time.
+// Each sound is rendered once in a frame. The first lets the traced scene catch up with the time,
+// and the first that the box hears does that for the box.
 
 namespace {
-
-/// Of every sound on its way to the late reverberation: −15 dB.
-constexpr float kRoomGain = 0.1778f;
 
 /// The first failure of several calls that are all made.
 class Outcome {
@@ -39,12 +35,13 @@ private:
     bool enabled(int feature) const { return context_.enabled[feature]; }
     bool isHeardByRoom() const { return !sound_.has(qevAudioSoundFlag_NoReflections); }
 
-    void updateRoom();
+    void updateRoom(bool starts);
+    void report(qevAudioResult update);
     void prepareVoice();
     int blendLength() const;
-    void updateOcclusion();
-    void updateRoomLevel();
-    void sendToRoom(const float* input);
+    void updateOcclusion(bool starts);
+    float updateRoomLevel();
+    void sendToRoom(const float* input, float level);
 
     qevAudioContext_& context_;
     Playback& playback_;
@@ -61,29 +58,28 @@ qevAudioResult SoundRendering::render(const float* input, float* left, float* ri
         std::fill_n(left, frames, 0.0f);
         std::fill_n(right, frames, 0.0f);
         status |= qevAudioStatus_Silent;
-        return qevAudio_SourceSetFlag(sound_.traced, qevAudioSourceFlag_Enabled, false);
+        return qevAudioSuccess;
     }
 
     if (playback_.frame.rendered[index_]) {
         // Nobody took the room's answer to the last frame. Its time has passed all the same.
         playback_.reflections.drop(frames);
-        playback_.frame.startNext();
+        context_.startNextFrame();
     }
-    if (!playback_.frame.heardByRoom && isHeardByRoom() &&
-        (enabled(qevAudioEnable_EarlyReflections) || enabled(qevAudioEnable_LateReverberation)))
-        updateRoom();
+    const bool starts = input && context_.traced.takeInput(sound_.traced);
+    updateRoom(starts);
 
     prepareVoice();
+    if (input) updateOcclusion(starts);
     const float* dry = input ? input : playback_.silence.data();
     sound_.voice.process(dry, left, right, &playback_.reflections, frames, playback_.isDue(index_));
     status |= qevAudioStatus_Rendered;
 
     if (input) {
-        updateRoomLevel();
+        const float roomLevel = updateRoomLevel();
         sound_.tailSamples = sound_.voice.irLength();
-        if (isHeardByRoom()) sendToRoom(input);
+        if (isHeardByRoom()) sendToRoom(input, roomLevel);
     } else {
-        outcome_.add(qevAudio_SourceSetFlag(sound_.traced, qevAudioSourceFlag_Enabled, false));
         sound_.tailSamples -= frames;
         if (sound_.tailSamples <= 0) status |= qevAudioStatus_Silent;
     }
@@ -91,16 +87,22 @@ qevAudioResult SoundRendering::render(const float* input, float* left, float* ri
     return outcome_.first();
 }
 
-void SoundRendering::updateRoom() {
-    const float seconds = context_.secondsSinceRoomUpdate();
-    if (context_.traced.geometryCount > 0) {
-        const auto failure = context_.traced.update(seconds, tracing_);
-        if (failure)
-            qevAudioInternal_Log("qevAudioSpatializeMonoSourceInternal",
-                                 "An error occured while updating propagation system");
-        outcome_.add(failure);
-    }
+void SoundRendering::updateRoom(bool starts) {
+    TracedScene& traced = context_.traced;
+    if (tracing_) report(traced.updateForSound(sound_.traced, starts));
+
+    if (playback_.frame.heardByRoom || !isHeardByRoom() ||
+        !(enabled(qevAudioEnable_EarlyReflections) || enabled(qevAudioEnable_LateReverberation)))
+        return;
+    // While the room is traced, the time is the scene's, and the box only takes up its clutter.
+    const float seconds = tracing_ ? 0.0f : context_.roomClock.lap();
+    if (!tracing_ && traced.hasGeometry()) report(traced.update(seconds));
     context_.updateRoom(seconds);
+}
+
+void SoundRendering::report(qevAudioResult update) {
+    if (update) logFailedUpdate("qevAudioSpatializeMonoSourceInternal");
+    outcome_.add(update);
 }
 
 void SoundRendering::prepareVoice() {
@@ -119,7 +121,6 @@ void SoundRendering::prepareVoice() {
     voice.setBlendLength(blendLength());
     voice.setPosition(flipped(sound_.position));
     voice.setRotation(flipped(sound_.forward), flipped(sound_.up));
-    updateOcclusion();
 }
 
 int SoundRendering::blendLength() const {
@@ -127,41 +128,35 @@ int SoundRendering::blendLength() const {
     return sound_.has(qevAudioSoundFlag_LongBlend) ? 1024 : 256;
 }
 
-/// Compares what arrives of the sound with what would arrive in the open.
-void SoundRendering::updateOcclusion() {
+/// A sound that starts doesn't glide from the gain of the voice's earlier one.
+void SoundRendering::updateOcclusion(bool starts) {
     QevHQ::HRTFEffect& voice = sound_.voice;
-    const float distance = voice.distance();
-    if (!tracing_ || distance <= 0.0f) {
-        voice.setOcclusionGain(1.0f);
-        return;
-    }
-    outcome_.add(qevAudio_SourceSetFlag(sound_.traced, qevAudioSourceFlag_Enabled, true));
-    const float sent = kRoomGain * sound_.roomLevel;
-    float arrived;
-    if (sent <= 0.0f || context_.traced.directGain(sound_.traced, &arrived)) return;
-    const float open = sent / std::sqrt(distance * distance + 1.0f);
-    if (std::isfinite(arrived / open))
-        voice.setOcclusionGain(std::clamp(arrived / open, 0.0f, 1.0f));
+    const std::optional<float> gain =
+        tracing_ && voice.distance() > 0.0f
+            ? context_.traced.occlusionGain(sound_.traced, starts, voice.distance())
+            : 1.0f;
+    if (gain) voice.setOcclusionGain(*gain, starts);
 }
 
 /// The send undoes the host's distance attenuation. When a source jumps away, the host takes a
 /// block to ramp its gain down, so the send rises a block later.
-void SoundRendering::updateRoomLevel() {
+float SoundRendering::updateRoomLevel() {
     const float gain = sound_.voice.reverbSendGain();
+    const float before = std::exchange(sound_.sendGain, gain);
     const bool firstBlock = sound_.tailSamples <= 0;
-    sound_.roomLevel = firstBlock ? gain : std::min(gain, sound_.sendGain);
-    sound_.sendGain = gain;
+    return firstBlock ? gain : std::min(gain, before);
 }
 
-void SoundRendering::sendToRoom(const float* input) {
+void SoundRendering::sendToRoom(const float* input, float level) {
     const int frames = context_.shared.blockLength;
-    if (tracing_) {
-        const float decibels = 20.0f * std::log10(sound_.roomLevel) + 65.0f;
-        qevAudio_SourceSetPropertyf(sound_.traced, qevAudioSourceProperty_SoundPower, decibels);
-        outcome_.add(qevAudio_SourceWriteInterleaved(sound_.traced, 1, frames, input));
-    } else {
+    if (!tracing_) {
         QevHQ::Dsp::mixMono(input, playback_.frame.reverbSend.data(), frames,
-                            kRoomGain * sound_.roomLevel);
+                            TracedScene::kRoomGain * level);
+    } else if (context_.roomAnswers()) {
+        // In the samples, since the source's power would be heard an update late.
+        float* const sent = playback_.tracedSend.data();
+        QevHQ::Dsp::ampMono(input, sent, frames, level);
+        outcome_.add(qevAudio_SourceWriteInterleaved(sound_.traced.handle, 1, frames, sent));
     }
     playback_.frame.heardByRoom = true;
 }

@@ -174,6 +174,7 @@ qevAudioResult qevAudio_SetReflectionModel(qevAudioContext_* context, int32_t mo
     if (call.refusal()) return call.refusal();
     context->reflectionModel = model;
     if (model != qevAudioReflectionModel_DynamicBox) context->shared.hasDynamicRoom = false;
+    context->updateTracedPurpose();
     return qevAudioSuccess;
 }
 

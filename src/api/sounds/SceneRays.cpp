@@ -2,6 +2,8 @@
 
 #include "QEVAudio/QEVAudio_Vector.h"
 #include "dsp/FrequencyBands.h"
+#include "engine/AudioContext.h"
+#include "scene/GeometricAudioMaterial.h"
 
 #include <algorithm>
 #include <array>
@@ -22,8 +24,22 @@ const std::array<float, 4> kBandCentres = [] {
     return centres;
 }();
 
+/// A context keeps all its materials in its bands.
+bool hasFourBands(qevAudioMaterial material) {
+    float bands = 0.0f;
+    return material && material->context &&
+           material->context->getProperty(qevAudioContextProperty_FrequencyBandCount, &bands) &&
+           bands == 4.0f;
+}
+
 /// False when a band's absorption makes no sense.
 bool getReflectances(qevAudioMaterial material, float* reflectances) {
+    if (hasFourBands(material)) {
+        // A mesh's spectra are those of its upload. Only its bands follow later edits.
+        const auto& inBands = static_cast<qeva::GeometricAudioMaterial*>(material)->inBands<4>();
+        for (size_t band = 0; band < 4; ++band) reflectances[band] = inBands.reflection[band];
+        return true;
+    }
     for (const float centre : kBandCentres) {
         float absorption = 1.0f;
         qevAudio_MaterialGetFrequency(material, qevAudioMaterialProperty_Absorption, centre,

@@ -58,7 +58,7 @@ uint32_t RoomAnswer::mixInto(Output output) {
     const bool active = hasInput();
     if (!active && playback_.fieldTail <= 0) {
         const ProfiledScope idle(context_.profiler); // the load is reported in silence, too
-        playback_.frame.startNext();
+        context_.startNextFrame();
         return qevAudioStatus_Silent;
     }
     const CountedCall counted(context_, qevAudioPerformanceCounter_SharedReverb);
@@ -80,18 +80,20 @@ uint32_t RoomAnswer::mixInto(Output output) {
     if (fieldArrives || playback_.fieldTail > 0) playField(output);
     playback_.fieldTail =
         fieldArrives ? QevHQ::kShHrtfLengthDefault : playback_.fieldTail - frames_;
-    playback_.frame.startNext();
+    context_.startNextFrame();
     return status;
 }
 
 /// The propagation engine counts its axes differently, and scales its harmonics to equal power.
 void RoomAnswer::readTracedField() {
+    constexpr const char* reporter = "MixInSharedReverbAndAmbiInternal";
+    if (context_.traced.updateForRoom()) logFailedUpdate(reporter);
+
     const auto channel = [&](int c) { return playback_.field.channel(c); };
     float* const channels[] = {channel(0), channel(2), channel(3), channel(1)};
     qevAudioBuffer buffer{4, uint64_t(frames_), nullptr, const_cast<float**>(channels)};
     if (qevAudio_ListenerRead(context_.traced.listener, &buffer))
-        qevAudioInternal_Log("MixInSharedReverbAndAmbiInternal",
-                             "An error occured while processing propagation reverb");
+        qevAudioInternal_Log(reporter, "An error occured while processing propagation reverb");
 
     constexpr float firstOrder = 0.57735026f; // 1 / sqrt(3)
     const float gains[] = {1.0f, firstOrder, -firstOrder, -firstOrder};

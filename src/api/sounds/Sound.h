@@ -1,13 +1,14 @@
 #pragma once
 
 #include "QEVAudio/QEVAudio_HRTFEffect.h"
+#include "api/sounds/TracedScene.h"
 
 /// One numbered sound of a context. The voice holds the settings that it renders with.
 struct Sound {
     explicit Sound(QevHQ::HRTFContext& shared) : voice(shared) {}
 
     QevHQ::HRTFEffect voice;
-    qevAudioSource traced = nullptr; ///< The same sound in the propagation engine.
+    TracedSource traced;
 
     // In the application's axes.
     QEV::Vector3<float> position; ///< In metres.
@@ -17,9 +18,8 @@ struct Sound {
     uint32_t flags = 0; ///< qevAudioSoundFlag_*
     uint32_t attenuationMode = 0;
 
-    int tailSamples = 0;    ///< For which it still rings without input.
-    float sendGain = 0.0f;  ///< The voice's reverb send gain in its last block.
-    float roomLevel = 0.0f; ///< At which the room heard that block.
+    int tailSamples = 0;   ///< For which it still rings without input.
+    float sendGain = 0.0f; ///< The voice's reverb send gain in its last block.
 
     bool has(uint32_t flag) const { return flags & flag; }
 };

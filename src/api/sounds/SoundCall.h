@@ -1,5 +1,7 @@
 #pragma once
 
+#include <new>
+
 #include "api/sounds/SoundContext.h"
 #include "platform/Clocks.h"
 #include "platform/Log.h"
@@ -7,6 +9,21 @@
 /// Refuses a call of an exported function, and says why in a line that begins with its name. Takes
 /// a message as printf does.
 #define REFUSE(...) (qevAudioInternal_Log(__func__, __VA_ARGS__), qevAudioError_InvalidParam)
+
+/// Runs a step that builds something, and logs one line when it fails or runs out of memory.
+template <typename Step>
+qevAudioResult build(const char* reporter, const char* failureMessage, Step step) try {
+    const qevAudioResult result = step();
+    if (result) qevAudioInternal_Log(reporter, "%s", failureMessage);
+    return result;
+} catch (const std::bad_alloc&) {
+    qevAudioInternal_Log(reporter, "Error: out of memory!");
+    return qevAudioError_AllocationFailed;
+}
+
+inline void logFailedUpdate(const char* reporter) {
+    qevAudioInternal_Log(reporter, "An error occured while updating propagation system");
+}
 
 /// A call on an initialised context. It checks what the function was given, always in the same
 /// order, and holds the context's mutex until it returns.

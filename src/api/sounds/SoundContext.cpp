@@ -3,7 +3,7 @@
 #include "api/sounds/SoundCall.h"
 #include "platform/SampleMemory.h"
 
-#include <new>
+#include <utility>
 
 namespace {
 
@@ -22,22 +22,40 @@ bool isFeature(int32_t feature) {
     return feature >= qevAudioEnable_Reserved1 && feature <= qevAudioEnable_GenericReverberation;
 }
 
-/// Creates the sounds in a scene that holds none.
+/// All of an initialisation that can run out of memory. If it does, the context plays on as it was.
+std::unique_ptr<Playback> makePlayback(
+    qevAudioContext_& context, const qevAudioSpatializerContextConfiguration& configuration) {
+    QevHQ::HRTFContext& shared = context.shared;
+    const int oldRate = std::exchange(shared.sampleRate, int(configuration.SampleRate));
+    const int oldLength = std::exchange(shared.blockLength, int(configuration.BufferLength));
+    try {
+        auto playback = std::make_unique<Playback>(shared, int(configuration.MaxNumSources));
+        context.traced.reserveSources(configuration.MaxNumSources);
+        shared.dataSets.init(shared.sampleRate);
+        return playback;
+    } catch (...) {
+        shared.sampleRate = oldRate;
+        shared.blockLength = oldLength;
+        throw;
+    }
+}
+
 qevAudioResult initialise(qevAudioContext_& context,
                           const qevAudioSpatializerContextConfiguration& configuration) {
-    context.shared.sampleRate = int(configuration.SampleRate);
-    context.shared.blockLength = int(configuration.BufferLength);
-    context.shared.headModel = {};
-    context.shared.dataSets.init(context.shared.sampleRate);
-    qevAudio_SetSampleRate(context.traced.context, configuration.SampleRate);
+    auto playback = makePlayback(context, configuration);
+    QevHQ::HRTFContext& shared = context.shared;
+    shared.headModel = {};
+    context.traced.restart(shared.sampleRate, shared.blockLength);
+    context.playback.reset();
 
-    auto playback = std::make_unique<Playback>(context.shared, int(configuration.MaxNumSources));
     for (const auto& sound : playback->sounds) {
         const auto& range = sound->voice.settings.attenuation;
         if (auto failure =
-                context.traced.addSource(range.rangeMin / context.unitScale,
-                                         range.rangeMax / context.unitScale, &sound->traced))
+                context.traced.addSource(sound->traced, range.rangeMin / context.unitScale,
+                                         range.rangeMax / context.unitScale)) {
+            context.traced.restart(shared.sampleRate, shared.blockLength);
             return failure;
+        }
     }
     context.playback = std::move(playback);
     return qevAudioSuccess;
@@ -53,17 +71,6 @@ qevAudioResult create(qevAudioContext_** out) {
     context->shared.roomAnalyzer.userData = context->traced.scene;
     *out = context.release();
     return qevAudioSuccess;
-}
-
-/// Runs a step that builds something, and logs one line when it fails or runs out of memory.
-template <typename Step>
-qevAudioResult build(const char* reporter, const char* failureMessage, Step step) try {
-    const qevAudioResult result = step();
-    if (result) qevAudioInternal_Log(reporter, "%s", failureMessage);
-    return result;
-} catch (const std::bad_alloc&) {
-    qevAudioInternal_Log(reporter, "Error: out of memory!");
-    return qevAudioError_AllocationFailed;
 }
 
 } // namespace
@@ -105,12 +112,14 @@ qevAudioResult qevAudio_InitializeContext(
                       float(blockLength) / float(rate), 1.0f);
 
     const std::lock_guard lock(context->mutex);
-    context->playback.reset();
-    context->traced.clearSources();
-    const qevAudioResult result = build(__func__, "An error occured during initialization",
-                                        [&] { return initialise(*context, *configuration); });
-    if (result) context->traced.clearSources();
-    return result;
+    return build(__func__, "An error occured during initialization",
+                 [&] { return initialise(*context, *configuration); });
+}
+
+bool qevAudioContext_::holdsApplicationsWorld() {
+    const std::lock_guard lock(mutex);
+    return traced.hasGeometry() || traced.hasMaterials() ||
+           shared.roomAnalyzer.callback != castRayIntoScene;
 }
 
 void qevAudio_DestroyContext(qevAudioContext_* context) {
@@ -149,6 +158,7 @@ qevAudioResult qevAudio_Enable(qevAudioContext_* context, int32_t feature, int32
         }
     }
     context->enabled[feature] = on;
+    context->updateTracedPurpose();
     return qevAudioSuccess;
 }
 

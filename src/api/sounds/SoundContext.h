@@ -13,7 +13,8 @@ struct qevAudioContext_ {
     std::recursive_mutex mutex;
 
     QevHQ::HRTFContext shared; ///< The listener, the room, and the rate and length of blocks.
-    TracedScene traced;
+    RoomClock roomClock;
+    TracedScene traced{roomClock};
     std::unique_ptr<Playback> playback; ///< Null until the context is initialised.
 
     float unitScale = 1.0f; ///< Metres in an application unit.
@@ -39,13 +40,26 @@ struct qevAudioContext_ {
     /// Whether the room's answer is traced through geometry instead of made for a box.
     bool isTracing() const {
         return reflectionModel == qevAudioReflectionModel_Propagation ||
-               (reflectionModel == qevAudioReflectionModel_Automatic && traced.geometryCount > 0);
+               (reflectionModel == qevAudioReflectionModel_Automatic && traced.hasGeometry());
+    }
+    /// After a change of the model, the features or the number of geometries.
+    void updateTracedPurpose() {
+        using enum TracedScene::Purpose;
+        traced.setPurpose(!isTracing() ? Rays : roomAnswers() ? Room : Occlusion);
+    }
+
+    /// Whether the application has put something into it that can't be had again from a new one:
+    /// geometry, materials or a ray callback.
+    bool holdsApplicationsWorld();
+
+    /// Ends a frame that has been played.
+    void startNextFrame() {
+        playback->frame.startNext();
+        traced.startNextFrame();
     }
 
     /// Lets the room follow the application's world and settings.
     void updateRoom(float seconds);
-    /// At most 0.05, so that a room doesn't jump after a pause.
-    float secondsSinceRoomUpdate();
 
     AudioProfiler profiler;
     void reportToProfiler();
@@ -55,7 +69,4 @@ struct qevAudioContext_ {
         uint64_t clocks = 0;
     };
     std::array<PerformanceCounter, 2> counters; ///< By qevAudioPerformanceCounter_*.
-
-private:
-    uint64_t lastRoomUpdate_ = 0; ///< In milliseconds.
 };

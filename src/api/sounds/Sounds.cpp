@@ -9,17 +9,9 @@ namespace {
 bool isFinite(Vector v) { return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z); }
 
 /// Tells the propagation engine, in application units.
-void placeTracedSource(const qevAudioContext_& context, const Sound& sound) {
-    const Vector right = cross(sound.forward, sound.up);
-    const Vector position = sound.position * (1 / context.unitScale);
-    const float rows[] = {
-        right.x,          right.y,          right.z,          0, //
-        sound.up.x,       sound.up.y,       sound.up.z,       0, //
-        -sound.forward.x, -sound.forward.y, -sound.forward.z, 0, //
-        position.x,       position.y,       position.z,       0,
-    };
-    qevAudio_SourceSetFlag(sound.traced, qevAudioSourceFlag_Enabled, true);
-    qevAudio_SourceSetTransform(sound.traced, rows);
+void placeTracedSource(qevAudioContext_& context, Sound& sound) {
+    const auto [x, y, z] = sound.position * (1 / context.unitScale);
+    context.traced.place(sound.traced, x, y, z);
 }
 
 } // namespace
@@ -67,7 +59,7 @@ qevAudioResult qevAudio_SetAudioSourceFlags(qevAudioContext_* context, int32_t i
     const SoundCall sound(context, index);
     if (sound.refusal()) return sound.refusal();
     sound->flags = flags;
-    return qevAudio_SourceSetFlag(sound->traced, qevAudioSourceFlag_IndirectPaths,
+    return qevAudio_SourceSetFlag(sound->traced.handle, qevAudioSourceFlag_IndirectPaths,
                                   !sound->has(qevAudioSoundFlag_NoReflections));
 }
 
@@ -118,8 +110,8 @@ qevAudioResult qevAudio_SetAudioSourceRange(qevAudioContext_* context, int32_t i
     if (rangeMin < 0.0f) return sound.refuse("RangeMin %f is less than 0.0", rangeMin);
     sound->voice.settings.attenuation.rangeMin = rangeMin * context->unitScale;
     sound->voice.settings.attenuation.rangeMax = rangeMax * context->unitScale;
-    qevAudio_SourceSetPropertyf(sound->traced, qevAudioSourceProperty_RangeMin, rangeMin);
-    qevAudio_SourceSetPropertyf(sound->traced, qevAudioSourceProperty_RangeMax, rangeMax);
+    qevAudio_SourceSetPropertyf(sound->traced.handle, qevAudioSourceProperty_RangeMin, rangeMin);
+    qevAudio_SourceSetPropertyf(sound->traced.handle, qevAudioSourceProperty_RangeMax, rangeMax);
     return qevAudioSuccess;
 }
 
@@ -138,7 +130,7 @@ qevAudioResult qevAudio_SetAudioSourceRadius(qevAudioContext_* context, int32_t 
     if (sound.refusal()) return sound.refusal();
     if (radius < 0.0f) return sound.refuse("Radius %f is less than 0.0", radius);
     sound->voice.settings.attenuation.radius = radius * context->unitScale;
-    return qevAudio_SourceSetPropertyf(sound->traced, qevAudioSourceProperty_Radius, radius);
+    return qevAudio_SourceSetPropertyf(sound->traced.handle, qevAudioSourceProperty_Radius, radius);
 }
 
 qevAudioResult qevAudio_GetAudioSourceRadius(qevAudioContext_* context, int32_t index,
@@ -192,8 +184,7 @@ qevAudioResult qevAudio_ResetAudioSource(qevAudioContext_* context, int32_t inde
     sound.voice.setOcclusionGain(1.0f);
     sound.voice.settings.gain = 1.0f;
     sound.tailSamples = 0;
-    sound.roomLevel = 0.0f;
-    return qevAudio_SourceReset(sound.traced);
+    return context->traced.reset(sound.traced);
 }
 
 // All sounds

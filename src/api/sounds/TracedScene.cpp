@@ -1,7 +1,21 @@
 #include "api/sounds/TracedScene.h"
 
-#include <iterator>
+#include <algorithm>
+#include <cmath>
+#include <numbers>
 #include <numeric>
+
+#include "engine/AudioContext.h"
+#include "engine/AudioScene.h"
+
+namespace {
+
+/// A short sound's source lives until a background half has found its reverberation.
+constexpr float kLingerSeconds = 0.2f;
+/// In one frame, besides its own. Each is a first half on the audio thread.
+constexpr int kMostStartUpdates = 4;
+
+} // namespace
 
 TracedScene::~TracedScene() {
     if (context) qevAudio_DestroyContext2(context); // with all that belongs to it
@@ -20,6 +34,9 @@ qevAudioResult TracedScene::create() {
 
     const qevAudioSceneConfiguration noRayFunctions{};
     if (auto failure = qevAudio_CreateScene(context, &scene, &noRayFunctions)) return failure;
+    // Traced energy carries the air's impedance, spread over a sphere.
+    const float impedance = scene->medium.density * scene->medium.speedOfSound;
+    openGain_ = kRoomGain * std::sqrt(impedance / (4.0f * std::numbers::pi_v<float>));
 
     const qevAudioListenerConfiguration ears{
         qevAudioListenerFlag_Enabled | qevAudioListenerFlag_Shape |
@@ -31,38 +48,156 @@ qevAudioResult TracedScene::create() {
     return qevAudio_SceneAddListener(scene, listener);
 }
 
-qevAudioResult TracedScene::addSource(float rangeMin, float rangeMax, qevAudioSource* source) {
+void TracedScene::setPurpose(Purpose purpose) {
+    if (purpose == purpose_) return;
+    if (purpose_ == Purpose::Room) context->forgetSound();
+    if (purpose_ == Purpose::Rays) frameIsUpdated_ = false; // no source is enabled yet
+    purpose_ = purpose;
+}
+
+// Geometry
+
+qevAudioResult TracedScene::addGeometry(qevAudioContext_& owner, qevAudioAudioGeometry** geometry) {
+    // First what may throw.
+    qevAudioAudioGeometry& added =
+        geometries_.emplace_back(qevAudioAudioGeometry{nullptr, nullptr, &owner});
+    const qevAudioObjectConfiguration enabled{qevAudioObjectFlag_Enabled};
+    auto failure = qevAudio_CreateGeometry(context, qevAudioGeometryType_Mesh, &added.mesh);
+    if (!failure) failure = qevAudio_CreateObject(context, &added.object, &enabled);
+    if (!failure) failure = qevAudio_ObjectSetGeometry(added.object, added.mesh);
+    if (!failure) failure = qevAudio_SceneAddObject(scene, added.object);
+    if (failure) {
+        if (added.object) qevAudio_DestroyObject(added.object);
+        if (added.mesh) qevAudio_DestroyGeometry(added.mesh);
+        geometries_.pop_back();
+        return failure;
+    }
+    *geometry = &added;
+    return qevAudioSuccess;
+}
+
+void TracedScene::removeGeometry(qevAudioAudioGeometry& geometry) {
+    qevAudio_SceneRemoveObject(scene, geometry.object);
+    // Without geometry no more updates may come, and the dynamic room's rays would go on hitting
+    // it.
+    if (geometries_.size() == 1) update(0.0f);
+    qevAudio_DestroyObject(geometry.object);
+    qevAudio_DestroyGeometry(geometry.mesh);
+    geometries_.remove_if([&](const qevAudioAudioGeometry& each) { return &each == &geometry; });
+}
+
+bool TracedScene::hasMaterials() const { return context->getMaterialCount() > 0; }
+
+// Sources
+
+void TracedScene::restart(int sampleRate, int blockLength) {
+    qevAudio_SceneFinishUpdate(scene);
+    context->forgetSound();
+    qevAudio_SceneClearSources(scene);
+    for (const TracedSource* source : sources_) qevAudio_DestroySource(source->handle);
+    sources_.clear();
+
+    qevAudio_SetSampleRate(context, uint32_t(sampleRate));
+    lingerFrames_ = uint64_t(std::ceil(kLingerSeconds * float(sampleRate) / float(blockLength)));
+    startNextFrame();
+}
+
+qevAudioResult TracedScene::addSource(TracedSource& source, float rangeMin, float rangeMax) {
     const qevAudioSourceConfiguration configuration{qevAudioSourceFlag_IndirectPaths |
                                                         qevAudioSourceFlag_Parametric |
                                                         qevAudioSourceFlag_SourceDirectIR,
                                                     0, qevAudioChannelLayout_Mono, 0, 1};
-    if (auto failure = qevAudio_CreateSource(context, source, &configuration)) return failure;
-    qevAudio_SourceSetPropertyf(*source, qevAudioSourceProperty_RangeMin, rangeMin);
-    qevAudio_SourceSetPropertyf(*source, qevAudioSourceProperty_RangeMax, rangeMax);
-    qevAudio_SourceSetPropertyf(*source, qevAudioSourceProperty_Radius, 0.0f);
-    return qevAudio_SceneAddSource(scene, *source);
+    if (auto failure = qevAudio_CreateSource(context, &source.handle, &configuration))
+        return failure;
+    sources_.push_back(&source);
+    qevAudio_SourceSetPropertyf(source.handle, qevAudioSourceProperty_RangeMin, rangeMin);
+    qevAudio_SourceSetPropertyf(source.handle, qevAudioSourceProperty_RangeMax, rangeMax);
+    qevAudio_SourceSetPropertyf(source.handle, qevAudioSourceProperty_Radius, 0.0f);
+    return qevAudio_SceneAddSource(scene, source.handle);
 }
 
-void TracedScene::clearSources() {
-    qevAudio_SceneFinishUpdate(scene);
-    qevAudioSource source;
-    while (qevAudio_SceneGetSource(scene, 0, &source) == qevAudioSuccess) {
-        qevAudio_SceneRemoveSource(scene, source);
-        qevAudio_DestroySource(source);
-    }
+/// It has no directivity, so it needs no axes. Those of a game's object would scale its radius.
+void TracedScene::place(TracedSource& source, float x, float y, float z) {
+    const float rows[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 0};
+    qevAudio_SourceSetTransform(source.handle, rows);
+    source.lastUse_ = frame_;
+    source.hasChanged_ = true;
 }
 
-qevAudioResult TracedScene::update(float seconds, bool traceIndirectPaths) {
-    const auto result =
-        qevAudio_ContextSetFlag(context, qevAudioContextFlag_IndirectPaths, traceIndirectPaths);
-    return result ? result : qevAudio_SceneUpdateAsync(scene, seconds);
+qevAudioResult TracedScene::reset(TracedSource& source) {
+    source.lastInput_.reset();
+    source.hasChanged_ = true;
+    return qevAudio_SourceReset(source.handle);
 }
 
-qevAudioResult TracedScene::directGain(qevAudioSource source, float* gain) const {
+// A frame
+
+bool TracedScene::takeInput(TracedSource& source) {
+    const bool starts = !source.lastInput_ || frame_ - *source.lastInput_ > 1;
+    source.lastInput_ = source.lastUse_ = frame_;
+    return starts;
+}
+
+/// A mixer places each sound just before it renders it, which is after the frame's update. A sound
+/// that is playing can wait for the next one; the first block of a new one would pass through
+/// walls, and miss the room.
+qevAudioResult TracedScene::updateForSound(const TracedSource& source, bool starts) {
+    if (!frameIsUpdated_) return updateOnceInFrame();
+    if (!starts || !isOutdated(source) || startUpdates_ == kMostStartUpdates)
+        return qevAudioSuccess;
+    ++startUpdates_;
+    return update(0.0f);
+}
+
+/// Compares what arrives of the sound with what would arrive in the open.
+std::optional<float> TracedScene::occlusionGain(const TracedSource& source, bool starts,
+                                                float distance) const {
+    // The engine would tell of the voice's earlier sound.
+    if (starts && isOutdated(source)) return std::nullopt;
+
     float gains[kBands], coefficients[kChannels * kBands];
     qevAudioSourceDirectIR direct{
         gains, std::size(gains), coefficients, std::size(coefficients), 0, 0, 0};
-    if (auto failure = qevAudio_SourceGetDirectIR(source, listener, &direct)) return failure;
-    *gain = std::accumulate(std::begin(gains), std::end(gains), 0.0f) / kBands;
-    return qevAudioSuccess;
+    if (qevAudio_SourceGetDirectIR(source.handle, listener, &direct)) return std::nullopt;
+    const float arrived = std::accumulate(std::begin(gains), std::end(gains), 0.0f) / kBands;
+    if (arrived == 0.0f && direct.distance == 0.0f) return std::nullopt; // it wasn't traced
+
+    const float gain = arrived / (openGain_ / std::sqrt(1.0f + distance * distance));
+    return std::isfinite(gain) ? std::optional(std::clamp(gain, 0.0f, 1.0f)) : std::nullopt;
+}
+
+/// Sources that linger need their updates, up to the one that finds them off.
+qevAudioResult TracedScene::updateForRoom() {
+    const auto needsUpdate = [&](const TracedSource* source) {
+        return source->isEnabled_ || shouldBeEnabled(*source);
+    };
+    if (frameIsUpdated_ || std::ranges::none_of(sources_, needsUpdate)) return qevAudioSuccess;
+    return updateOnceInFrame();
+}
+
+void TracedScene::startNextFrame() {
+    ++frame_;
+    frameIsUpdated_ = false;
+    startUpdates_ = 0;
+}
+
+qevAudioResult TracedScene::updateOnceInFrame() {
+    frameIsUpdated_ = true;
+    return update(clock_.lap());
+}
+
+bool TracedScene::shouldBeEnabled(const TracedSource& source) const {
+    return purpose_ != Purpose::Rays && source.lastUse_ &&
+           frame_ - *source.lastUse_ <= lingerFrames_;
+}
+
+qevAudioResult TracedScene::update(float seconds) {
+    for (TracedSource* source : sources_) {
+        source->isEnabled_ = shouldBeEnabled(*source);
+        source->hasChanged_ = false;
+        qevAudio_SourceSetFlag(source->handle, qevAudioSourceFlag_Enabled, source->isEnabled_);
+    }
+    const auto failure = qevAudio_ContextSetFlag(context, qevAudioContextFlag_IndirectPaths,
+                                                 purpose_ == Purpose::Room);
+    return failure ? failure : qevAudio_SceneUpdateAsync(scene, seconds);
 }

@@ -338,7 +338,6 @@ TEST(Sounds, DoNotRingOnFromBeforeTheRoomWasOff) {
     }
 }
 
-/// Until the engine can trace it, the room is silent, and says so.
 TEST(Sounds, ArriveDirectlyWhenThereIsNothingToTrace) {
     SoundWorld world;
     world.enable(qevAudioEnable_EarlyReflections);
