@@ -1,12 +1,17 @@
 #include "plugin/XAQGlobalState.h"
 
+#include "api/sounds/SoundContext.h"
+
 XAQGlobalState& s_xaq_globals = *new XAQGlobalState;
 
 qevAudioResult XAQGlobalState::initialise(
     const qevAudioSpatializerContextConfiguration& configuration, Range range,
     unsigned clientType) {
-    if (context && !isInitialised()) {
+    // A host changes its rate or block length unannounced, while scripts hold on to their geometry.
+    if (context && (!isInitialised() || context->holdsApplicationsWorld())) {
         if (auto failure = qevAudio_InitializeContext(context, &configuration)) return failure;
+        ambisonics.destroyStreams();
+        falloff.reset();
     } else {
         // The old context plays on until the new one stands.
         qevAudioContext_* created = nullptr;

@@ -36,11 +36,14 @@ QEV_AUDIO_API extern std::atomic<bool> reflectionSystemEnabled;
 
 /// Makes the context and `voices` voices, 1 to 1024, with this range of distances. Does nothing
 /// when the rate and the length are those that it has; otherwise it starts anew: tails end, and who
-/// holds a voice or a slot keeps it. A refusal leaves the old context at work.
+/// holds a voice or a slot keeps it. A context that holds a script's geometry, materials or ray
+/// callback is initialised again, which keeps them; another is replaced. A refusal leaves the old
+/// context at work.
 QEV_AUDIO_API qevAudioResult XAQ_InitSpatializerContext(int sampleRate, int bufferLength,
                                                         float rangeMin, float rangeMax, int voices,
                                                         unsigned clientType);
-/// Everything falls silent until the next initialisation.
+/// Everything falls silent until the next initialisation. The context's geometries and materials
+/// end with it.
 QEV_AUDIO_API void XAQ_DeleteSpatializerContext();
 
 QEV_AUDIO_API qevAudioResult XAQ_GetAPIContext(void** context);
