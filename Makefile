@@ -21,8 +21,10 @@ SOURCES = $(shell git ls-files -co --exclude-standard '*.h' '*.c' '*.cpp')
 demo:
 	@$(call install,$(BUILD_PACKAGES))
 	@$(CONFIGURE) -DQEV_TESTS=OFF -DQEV_BENCHMARKS=OFF
-	@cmake --build $(BUILD) --target demo
+	@cmake --build $(BUILD) --target demo walk
 	@$(BUILD)/examples/demo $(BUILD)/demo.wav $(SOUND)
+	@echo
+	@$(BUILD)/examples/walk $(BUILD)/walk.wav
 
 test:
 	@$(call install,$(BUILD_PACKAGES) $(TEST_PACKAGES))
