@@ -1,49 +1,11 @@
 #include <gtest/gtest.h>
 
-#include <cmath>
-#include <cstdlib>
-#include <fstream>
-#include <iterator>
+#include "examples/Recording.h"
 
 namespace {
 
-/// Runs the demo and reads the samples that it writes.
-class Demo {
-public:
-    Demo() {
-        const std::string path = testing::TempDir() + "demo.wav";
-        const std::string command = DEMO_PROGRAM " " + path + " > /dev/null";
-        EXPECT_EQ(std::system(command.c_str()), 0);
-        std::ifstream file(path, std::ios::binary);
-        constexpr int headerLength = 44;
-        file.ignore(headerLength);
-        const std::string bytes(std::istreambuf_iterator<char>(file), {});
-        samples_.resize(bytes.size() / sizeof(int16_t));
-        std::copy_n(bytes.data(), samples_.size() * sizeof(int16_t),
-                    reinterpret_cast<char*>(samples_.data()));
-    }
-
-    double seconds() const { return double(samples_.size()) / 2 / 48000; }
-
-    /// By how many decibels the left ear gets more than the right one.
-    double leftOverRight(double from, double to) const {
-        return level(0, from, to) - level(1, from, to);
-    }
-    double level(int ear, double from, double to) const {
-        double energy = 0;
-        for (auto i = size_t(from * 48000); i < size_t(to * 48000); ++i) {
-            const double sample = samples_.at(2 * i + ear) / 32768.0;
-            energy += sample * sample;
-        }
-        return 10 * std::log10(energy / ((to - from) * 48000) + 1e-12);
-    }
-
-private:
-    std::vector<int16_t> samples_;
-};
-
 TEST(Demo, SoundsComeFromWhereItSays) {
-    const Demo demo;
+    const Recording demo(DEMO_PROGRAM, "demo.wav");
     EXPECT_NEAR(demo.seconds(), 10, 0.02);
     // The bee is on the left after a second, behind after two, on the right after three.
     EXPECT_GT(demo.leftOverRight(0.8, 1.2), 4);
