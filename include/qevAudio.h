@@ -1279,7 +1279,9 @@ enum {
     qevAudioListenerProperty_Radius = 2, /* at first 0.1 */
     qevAudioListenerProperty_Diameter = 3,
     /* 5 and 7 are kept for the application and have no effect. */
-    qevAudioListenerProperty_Level = 6,     /* dB; at first 40 */
+    /* dB; at first 40. It also says how faint a sound may be and still be heard: impulse responses
+     * end there. For longer tails raise it, and lower qevAudioContextProperty_GainScale as much. */
+    qevAudioListenerProperty_Level = 6,
     qevAudioListenerProperty_RayFactor = 8, /* scales the number of its rays */
     qevAudioListenerProperty_Gain = 9,
     qevAudioListenerProperty_MaxIRLength = 10
