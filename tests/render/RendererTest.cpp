@@ -122,7 +122,6 @@ TEST(Renderer, LimitsAndSmoothsReverberationTimes) {
 
     s.pair.mode = Mode::partitioned;
     s.update();
-    s.listener().findRenderPair(s.pair)->hasResponse = true;
     s.pair.mode = Mode::binned;
     s.update();
     EXPECT_NEAR(s.rt60(), 2, 0.01f) << "what it had before convolution is too old";
@@ -152,14 +151,14 @@ TEST(Renderer, CrossFadesBetweenModes) {
     };
     const auto gainAfter = [&](float seconds) { return s.play(constant(seconds)).back() / omniY; };
 
-    switchTo(Mode::partitioned);
+    pair.mode = Mode::partitioned;
+    s.updateSync(false);
     EXPECT_EQ(gainAfter(0.1f), 0);
     pair.mode = Mode::binned;
     s.updateSync();
     EXPECT_NEAR(gainAfter(0.05f), 1, 0.01f) << "without a response there is nothing to fade from";
 
     switchTo(Mode::partitioned);
-    s.listener().findRenderPair(pair)->hasResponse = true;
     EXPECT_NEAR(gainAfter(0.5f), 0.5f, 0.01f);
     switchTo(Mode::binned);
     EXPECT_NEAR(gainAfter(0.001f), 0.5f, 0.01f) << "it turns round with its sound kept";
@@ -176,7 +175,6 @@ TEST(Renderer, PlaysNoOldSoundWhenAPairReturnsFromConvolution) {
     s.update();
     pair.mode = Mode::partitioned;
     s.update();
-    s.listener().findRenderPair(pair)->hasResponse = true;
     EXPECT_GT(energy(s.play(noise(50000))), 0);
 
     pair.mode = Mode::binned;
