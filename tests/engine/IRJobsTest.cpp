@@ -1,0 +1,133 @@
+#include <gmock/gmock.h>
+
+#include "engine/AudioSceneResultSet.h"
+#include "engine/HeardScene.h"
+#include "math/LargestError.h"
+
+using namespace qeva;
+using namespace signals;
+
+namespace {
+
+/// Its pairs are convolved, and its result has their responses.
+struct ConvolvedScene : HeardScene {
+    ConvolvedScene() {
+        setFlag(qevAudioContextFlag_PartitionedIR, true);
+        qevAudio_CreateSceneResult(&result);
+        qevAudio_SceneResultSetFlags(result, TransducerPairResult::pressureIRFlag);
+        qevAudio_SceneSetResult(scene, result);
+    }
+    ~ConvolvedScene() {
+        qevAudio_SceneSetResult(scene, nullptr);
+        qevAudio_DestroySceneResult(result);
+    }
+
+    const AudioBuffer& response(size_t pair = 0) {
+        return result->readable().pairs[pair].pressureIR;
+    }
+    Samples responseChannel(size_t channel, size_t pair = 0) {
+        const AudioBuffer& ir = response(pair);
+        return {ir.channel(channel), ir.channel(channel) + ir.frames()};
+    }
+
+    qevAudioSceneResult result = nullptr;
+};
+
+} // namespace
+
+TEST(HearingByConvolution, PlaysTheResponseThatTheResultReports) {
+    for (const bool isBinaural : {false, true}) {
+        for (const float threads : {1.0f, 4.0f}) {
+            SCOPED_TRACE(testing::Message() << isBinaural << " " << threads);
+            ConvolvedScene s;
+            s.setProperty(qevAudioContextProperty_ThreadCount, threads);
+            s.setProperty(qevAudioContextProperty_QualityScale, 0.1f);
+            s.addMesh(meshes::box({-3, -2, -4}, {3, 2, 4}),
+                      meshes::material(s.context, 0.6f, 0.5f));
+            auto* source = s.addSource({1, 0, -1}, 0.3f);
+            source->flags &= ~qevAudioSourceFlag_PropagationDelay;
+            auto* listener = isBinaural ? s.addListener({}, 0.1f, qevAudioChannelLayout_Binaural, 2)
+                                        : s.addListener({}, 0.1f);
+            s.update();
+            ASSERT_EQ(s.response().channels(), isBinaural ? 2u : 4u);
+            ASSERT_GT(s.response().frames(), 2400u);
+
+            // The convolution is 256 frames late. The source's gain is the same in all channels.
+            const auto heard = s.play(source, listener, impulse(256 + s.response().frames()));
+            const double gain = std::sqrt(energy(heard[0]) / energy(s.responseChannel(0)));
+            LargestError error, peak;
+            for (size_t c = 0; c < heard.size(); ++c) {
+                const Samples ir = s.responseChannel(c);
+                for (size_t n = 0; n < ir.size(); ++n) {
+                    error.add(heard[c][256 + n] - gain * ir[n]);
+                    peak.add(gain * ir[n]);
+                }
+            }
+            EXPECT_LT(error.value() / peak.value(), 1e-4);
+        }
+    }
+}
+
+TEST(HearingByConvolution, IsAsLoudAsPathsAndFadesOverToThem) {
+    ConvolvedScene s;
+    auto* source = s.addSource({0, 0, -2});
+    auto* listener = s.addListener();
+    const auto level = [&](size_t frames) {
+        return amplitude(s.play(source, listener, sine(frames))[0]);
+    };
+    s.update();
+    // 1.02 ÷ √(1 + 2²) in harmonic 0, which is 1 ÷ √4π.
+    EXPECT_NEAR(level(4800), 0.128, 0.00128);
+
+    s.setFlag(qevAudioContextFlag_PartitionedIR, false);
+    s.update();
+    s.update(); // the direct path comes with the first update of the cross-fade
+    EXPECT_EQ(s.response().frames(), 0u);
+    const RenderPair& pair = **s.renderState(listener).renderPairs.begin();
+    level(24000);
+    EXPECT_TRUE(pair.isConvolved());
+    EXPECT_NEAR(level(28800), 0.128, 0.00128);
+    EXPECT_FALSE(pair.isConvolved());
+}
+
+TEST(HearingByConvolution, FollowsTheHeadAndFallsSilentBehindAWall) {
+    for (const float radius : {0.0f, 0.3f}) { // interpolated, and in harmonics
+        SCOPED_TRACE(radius);
+        ConvolvedScene s;
+        auto* source = s.addSource({2, 0, 0}, radius);
+        auto* listener = s.addListener({}, 0, qevAudioChannelLayout_Binaural, 2);
+        const auto listen = [&] {
+            s.update();
+            s.play(source, listener, noise(4800));
+            const auto ears = s.play(source, listener, noise(4800));
+            return std::pair(energy(ears[0]), energy(ears[1]));
+        };
+        const auto [left, right] = listen();
+        EXPECT_GT(right, 10 * left);
+
+        listener->transform.basis = {{-3, 0, 0}, {0, 3, 0}, {0, 0, -3}};
+        const auto [turnedLeft, turnedRight] = listen();
+        EXPECT_GT(turnedLeft, 10 * turnedRight);
+        EXPECT_NEAR(turnedLeft / right, 1, 0.2);
+
+        s.setFlag(qevAudioContextFlag_IndirectPaths, false);
+        s.addMesh(meshes::quad({1, -9, -9}, {1, 9, -9}, {1, 9, 9}, {1, -9, 9}),
+                  meshes::material(s.context, 1, 0, 0));
+        EXPECT_LT(listen().first, 1e-9 * right);
+    }
+}
+
+TEST(HearingByConvolution, ReportsResponsesOnlyWhereTheyAreBuiltAndWanted) {
+    ConvolvedScene s;
+    s.addSource({0, 0, -2});
+    s.addListener();
+    s.addListener({}, 0, qevAudioChannelLayout_Stereo, 2);
+    s.update();
+    EXPECT_EQ(s.response(0).frames(), 1024u);
+    EXPECT_EQ(s.response(1).frames(), 0u);
+
+    qevAudio_SceneResultSetFlags(s.result, qevAudioSceneResultFlag_IntensityIR);
+    s.update();
+    s.update(); // the half that had a response
+    EXPECT_EQ(s.response(0).frames(), 0u);
+}
