@@ -112,6 +112,7 @@ struct Crowd : ReflectingScene {
     Crowd() : ReflectingScene(true) {
         setFlag(qevAudioContextFlag_SourceClustering, false);
         setPaths(100);
+        setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 20);
         addMesh(meshes::box({-4, -2, -3}, {4, 2, 3}), material({0.7f}));
         for (float x : {-1.0f, 1.0f}) {
             addListener({x, 0, -2});
