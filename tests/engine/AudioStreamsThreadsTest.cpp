@@ -34,7 +34,7 @@ TEST(Hearing, GoesOnWhileSourcesComeAndGoAndTheBackgroundHalfIsHeld) {
     qevAudioContextConfiguration configuration = HeardScene::parametric(0);
     configuration.flags |= qevAudioContextFlag_PartitionedIR;
     configuration.directSHOrder = configuration.reverbSHOrder = 0;
-    configuration.sampleRate = 8000;
+    configuration.sampleRate = 2000; // what counts here are the steps, not the samples
     TestScene s(configuration, &rays);
     s.setProperty(qevAudioContextProperty_QualityScale, 0.01f);
     auto* listener = s.addListener({}, 0, qevAudioChannelLayout_Binaural, 2);
@@ -47,7 +47,7 @@ TEST(Hearing, GoesOnWhileSourcesComeAndGoAndTheBackgroundHalfIsHeld) {
     std::barrier nextStep(2);
     double heard = 0;
     std::thread audio([&] {
-        const Samples sound = noise(400);
+        const Samples sound = noise(100);
         for (size_t step = 0; step < steps; ++step) {
             {
                 const std::lock_guard lock(sourcesLock);
