@@ -68,18 +68,22 @@ struct ApparentSize {
         const math::Vector4 width = box.extent(0), height = box.extent(1), depth = box.extent(2);
         // Along each axis one sees the larger of the two other extents; the offsets weight them.
         across = (x * max(height, depth) + y * max(width, depth) + z * max(width, height)) * 0.5f;
-        distance = sqrt(x * x + y * y + z * z);
+        const math::Vector4 distanceSquared = x * x + y * y + z * z;
+        distance = sqrt(distanceSquared);
+        isAhead = x * width + y * height + z * depth < distanceSquared * 2.0f;
         along = (x + y + z) * max(distance, FLT_EPSILON);
     }
 
-    /// A mask.
+    /// A mask. A box that reaches past the viewer is below no limit, however thin it is.
     math::Vector4 isBelow(float halfAngleTangent) const {
-        return across < along * halfAngleTangent;
+        return isAhead & (across < along * halfAngleTangent);
     }
 
     math::Vector4 across, along;
     /// Between the centres.
     math::Vector4 distance;
+    /// A mask: for a viewer who faces its centre, all its corners are in front.
+    math::Vector4 isAhead;
 };
 
 } // namespace qeva

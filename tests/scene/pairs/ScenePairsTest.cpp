@@ -135,6 +135,10 @@ TEST_F(Pairs, ClustersGoByRooms) {
         {"far apart in a room that the listener isn't near", {-3, 0, -12}, {3, 0, -12}, 1},
         {"far apart in the listener's room", {-3, 0, -2}, {3, 0, -2}, 2},
         {"on either side of the listener", {-1, 0, 0}, {1, 0, 0}, 2},
+        {"ahead of the listener and behind", {0, 0, -4}, {0, 0, 1}, 2},
+        {"the same, on a line that passes the listener", {0.05f, 0, -4}, {0.05f, 0, 1}, 2},
+        {"ahead, and in the listener's head", {0, 0, -4}, {0, 0, 0}, 2},
+        {"one behind the other", {0.05f, 0, -4}, {0.05f, 0, -0.5f}, 1},
         {"close together in the open", {0, 1e4f, 0}, {0.1f, 1e4f, 0}, 2},
         {"at one place in the open", {0, 1e4f, 0}, {0, 1e4f, 0}, 1},
     };
@@ -163,6 +167,18 @@ TEST_F(Pairs, AMemberThatGoesToAnotherRoomLeavesEvenInTheSameDirection) {
     for (int i = 0; i < 20; ++i) update(0);
     EXPECT_EQ(livePairs(), 1u);
     update(10);
+    EXPECT_EQ(livePairs(), 2u);
+}
+
+TEST_F(Pairs, PartWhenTheListenerWalksBetweenTheirMembers) {
+    addCube(20);
+    GeometricAudioListener* listener = addListener({0, 0, 5});
+    addSource({0, 0, -8});
+    addSource({0, 0, 3});
+    update();
+    ASSERT_EQ(livePairs(), 1u);
+    listener->transform.translation = {0, 0, 2};
+    update();
     EXPECT_EQ(livePairs(), 2u);
 }
 
