@@ -750,7 +750,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetAllocator(void* (*allocate)(size_t size
 
 typedef struct qevAudioContextConfiguration {
     uint32_t flags;              /* qevAudioContextFlag_* */
-    uint64_t sampleRate;         /* Hz */
+    uint64_t sampleRate;         /* Hz; more than 768000 is refused */
     uint64_t frequencyBandCount; /* raised to 4, 8 or 12 */
     uint64_t reserved[2];
     uint64_t directSHOrder; /* of the spherical harmonics that direct sound is kept in; at most 5 */
@@ -804,7 +804,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_ContextGetPropertyf(qevAudioPropagationCon
                                                           qevAudioContextProperty property,
                                                           float* value);
 
-/* In Hz. Not while an update or an audio call runs. */
+/* In Hz; fails above 768000. Not while an update or an audio call runs. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetSampleRate(qevAudioPropagationContext context,
                                                     uint32_t sampleRate);
 

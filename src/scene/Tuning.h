@@ -19,6 +19,7 @@ constexpr size_t firstWorkerSeed = 100;
 // Traced energy, in samples at the context's rate
 constexpr size_t partitionLength = 512;
 constexpr size_t partitionsPerBin = 2;
+constexpr uint32_t maxSampleRate = 768000; ///< Hz; partitions take 32 bytes or more for each sample
 
 // Tracing
 constexpr size_t minRayCount = 10;       ///< of a source or a listener

@@ -1,5 +1,6 @@
 #include "api/scenes/Accessors.h"
 #include "engine/GeometricAudioContext.h"
+#include "scene/Tuning.h"
 
 using namespace qeva;
 
@@ -19,7 +20,8 @@ qevAudioResult qevAudio_InitializeContextConfiguration(
 
 qevAudioResult qevAudio_CreateContext2(qevAudioPropagationContext* context,
                                        const qevAudioContextConfiguration* configuration) {
-    if (!context) return qevAudioError_InvalidParam;
+    if (!context || (configuration && configuration->sampleRate > tuning::maxSampleRate))
+        return qevAudioError_InvalidParam;
     void* block = Allocator::allocator(sizeof(GeometricAudioContext));
     if (!block) return qevAudioError_AllocationFailed;
     *context = new (block) GeometricAudioContext(configuration);
@@ -45,7 +47,7 @@ qevAudioResult qevAudio_ContextGetPropertyf(qevAudioPropagationContext context,
 }
 
 qevAudioResult qevAudio_SetSampleRate(qevAudioPropagationContext context, uint32_t sampleRate) {
-    if (!context) return qevAudioError_InvalidParam;
+    if (!context || sampleRate > tuning::maxSampleRate) return qevAudioError_InvalidParam;
     context->setSampleRate(float(sampleRate));
     return qevAudioSuccess;
 }

@@ -71,6 +71,23 @@ TEST(Contexts, RoundTheConfigurationToWhatTheEngineSupports) {
     }
 }
 
+TEST(Contexts, RefuseSampleRatesThatNoDeviceHas) {
+    qevAudioContextConfiguration configuration;
+    qevAudio_InitializeContextConfiguration(&configuration);
+    configuration.sampleRate = 768000;
+    World world(&configuration);
+    EXPECT_EQ(qevAudio_SetSampleRate(world.context, 768000), qevAudioSuccess);
+    for (const uint32_t rate : {768001u, uint32_t(-1)})
+        EXPECT_EQ(qevAudio_SetSampleRate(world.context, rate), qevAudioError_InvalidParam);
+
+    for (const uint64_t rate : {uint64_t(768001), (uint64_t(1) << 32) + 48000}) {
+        configuration.sampleRate = rate;
+        qevAudioPropagationContext context = nullptr;
+        EXPECT_EQ(qevAudio_CreateContext2(&context, &configuration), qevAudioError_InvalidParam);
+        EXPECT_EQ(context, nullptr);
+    }
+}
+
 TEST(Contexts, GiveTheirBandsOnlyIfAllFit) {
     World world;
     float centres[4] = {7, 7, 7, 7};
