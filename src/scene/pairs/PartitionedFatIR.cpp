@@ -8,7 +8,6 @@ PartitionedFatIR::PartitionedFatIR(AlignedPoolAllocator& allocator, const FatIRF
       allocator_(allocator) {}
 
 void PartitionedFatIR::setWeight(float smoothingWeight) {
-    weight = smoothingWeight;
     for (FatIRPartition& partition : partitions) partition.weight = smoothingWeight;
 }
 
@@ -38,7 +37,6 @@ void PartitionedFatIR::shortenTo(uint32_t partitionCount) {
 void PartitionedFatIR::reset() {
     shortenTo(0);
     length = 0;
-    weight = 1.0f;
 }
 
 } // namespace qeva

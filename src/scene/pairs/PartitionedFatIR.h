@@ -41,7 +41,7 @@ struct PartitionedFatIR {
             .add(energy * partition.weight, direction);
     }
 
-    /// Of the record and of all its partitions.
+    /// Of the partitions that there are now.
     void setWeight(float smoothingWeight);
 
     /// Appends partitions without bins until there are at least so many.
@@ -60,7 +60,6 @@ struct PartitionedFatIR {
 
     ArrayList<FatIRPartition, uint32_t> partitions;
     uint32_t length = 0; ///< in bins
-    float weight = 1.0f;
 
     const float binsPerSecond;
     const uint32_t sampleFloats;
