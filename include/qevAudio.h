@@ -1607,7 +1607,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  * There is no diffraction, so a wall without transmission cuts the direct sound wholly. Walls hide
  * sounds whatever the features are. The traced room plays whole while early reflections or either
  * reverberation is on. It is about as loud as the box's feedback network, and 16 to 20 dB below the
- * box's built-in responses; qevAudio_SetSharedReverbWetLevel raises it.
+ * box's built-in responses; qevAudio_SetSharedReverbWetLevel raises it. That holds for the box that
+ * a context has at first. Sounds are sent as they would be to the last static box, and a larger one
+ * takes more of near sounds: that of the mixer's bus, 35 x 40 x 55 m, 15 dB more at 2 m.
  *
  * While a context traces, the audio thread runs the first half of each update of its scene, and
  * allocates when a sound starts. A thread of low priority traces all the time. If you render faster
