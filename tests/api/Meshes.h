@@ -58,16 +58,22 @@ Faces facesOf(const Mesh& mesh) {
     return faces;
 }
 
+/// Calls one of the functions that take a mesh as arrays: `target` before those, `rest` after.
+template <typename Function, typename Target, typename... Rest>
+qevAudioResult uploadWith(Function function, Target target, const Faces& faces,
+                          qevAudioMaterial material, Rest... rest) {
+    const size_t corners = faces.type == qevAudioFaceType_Quads ? 4 : 3;
+    const qevAudioMeshGroup group{0, faces.indices.size() / corners, faces.type, material};
+    return function(target, faces.vertices.data(), 0, faces.vertices.size(), 0,
+                    qevAudioScalarType_Float32, faces.indices.data(), 0, faces.indices.size(),
+                    qevAudioScalarType_UInt32, &group, 1, rest...);
+}
+
 /// Replaces a mesh's content.
 inline qevAudioResult upload(qevAudioGeometry mesh, const Faces& faces,
                              qevAudioMaterial material = nullptr,
                              const qevAudioMeshSimplificationParameters* parameters = nullptr) {
-    const size_t corners = faces.type == qevAudioFaceType_Quads ? 4 : 3;
-    const qevAudioMeshGroup group{0, faces.indices.size() / corners, faces.type, material};
-    return qevAudio_GeometryUploadMeshArrays(mesh, faces.vertices.data(), 0, faces.vertices.size(),
-                                             0, qevAudioScalarType_Float32, faces.indices.data(), 0,
-                                             faces.indices.size(), qevAudioScalarType_UInt32,
-                                             &group, 1, parameters);
+    return uploadWith(qevAudio_GeometryUploadMeshArrays, mesh, faces, material, parameters);
 }
 
 inline qevAudioGeometry emptyMesh(qevAudioPropagationContext context) {

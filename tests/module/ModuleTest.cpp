@@ -328,6 +328,7 @@ TEST_F(ModuleTest, KeepsTheRayCallbackThatAScriptGaveBeforeAnySource) {
     Source source(module, kFrames);
     ASSERT_EQ(FROM(module, XAQ_SetReflectionModel)(qevAudioReflectionModel_DynamicBox), 0);
     source.play(sound);
+    Source(module, 2 * kFrames).play(music); // also when the host changes its blocks
     // Blocks move the room by the clock. These eight seconds pass at once.
     for (int i = 0; i < 160; ++i)
         FROM(module, qevAudio_UpdateRoomModelInternalNonRealtime)(context(), 0.05f);

@@ -72,6 +72,36 @@ TEST_F(MixerContexts, AreInitialisedWhereTheyAre) {
     EXPECT_TRUE(enabled);
 }
 
+TEST_F(MixerContexts, WithGeometryStartAnewWhereTheyAreOrPlayOn) {
+    ASSERT_EQ(initialise(), 0);
+    qevAudioContext_* const context = GetGlobalAudioContext();
+    qevAudioAudioGeometry* geometry;
+    ASSERT_EQ(qevAudio_CreateAudioGeometry(context, &geometry), 0);
+    Voice* const voice = XAQ_GetAvailableSpatializerInstance();
+    XAQAmbisonicInstance* const slot = takeSlot(1);
+    s_xaq_globals.falloff = {1, 2};
+
+    testing::internal::CaptureStdout();
+    EXPECT_EQ(initialise(4, 128, 96000), qevAudioError_Unknown);
+    const qevAudioSpatializerContextConfiguration other{16, 2, 44100, 128};
+    for (const size_t blocks : {0, 5, 20}) {
+        const MemoryShortage shortage(blocks);
+        if (s_xaq_globals.initialise(other, {0, 1}, 0) != qevAudioError_AllocationFailed) break;
+    }
+    testing::internal::GetCapturedStdout();
+    EXPECT_EQ(context->shared.blockLength, frames);
+    EXPECT_EQ(XAQ_Spatialize(voice, nullptr, input.data(), left.data(), right.data(), 1, 1), 0);
+    EXPECT_TRUE(s_xaq_globals.falloff);
+
+    ASSERT_EQ(initialise(2, 32, 44100), 0);
+    EXPECT_EQ(GetGlobalAudioContext(), context);
+    EXPECT_FALSE(s_xaq_globals.falloff);
+    EXPECT_EQ(slot->frames, 32);
+    const std::vector<float> field(4 * 32, 0.5f);
+    EXPECT_EQ(XAQ_SpatializeAmbisonicInterleaved(slot, field.data(), stereo.data()), 0);
+    EXPECT_EQ(XAQ_Spatialize(voice, nullptr, input.data(), left.data(), right.data(), 1, 1), 0);
+}
+
 TEST_F(MixerContexts, LoadHeadsFromFiles) {
     ASSERT_EQ(initialise(), 0);
     const std::string directory = testing::TempDir(), path = directory + "headForTheMixer";

@@ -195,4 +195,66 @@ TEST(SoundRefusals, RefuseStreamsAnalysersAndDataSetsThatCannotWork) {
     qevAudio_DestroyAmbisonicStream(stream);
 }
 
+TEST(SoundRefusals, RefuseGeometriesAndMaterialsThatMakeNoSense) {
+    qevAudioContext_* context; // they need no initialisation
+    ASSERT_EQ(qevAudio_CreateContext(&context, nullptr, 0), qevAudioSuccess);
+    qevAudioAudioGeometry* geometry;
+    qevAudioMaterial material;
+    ASSERT_EQ(qevAudio_CreateAudioGeometry(context, &geometry), qevAudioSuccess);
+    ASSERT_EQ(qevAudio_CreateAudioMaterial(context, &material), qevAudioSuccess);
+
+    float value, transform[16] = {notANumber};
+    const float vertices[9] = {};
+    const uint32_t indices[] = {0, 1, 3};
+    const qevAudioMeshGroup group{0, 1, qevAudioFaceType_Triangles, nullptr};
+    const auto upload = [](qevAudioAudioGeometry* target, const float* v, const uint32_t* i,
+                           const qevAudioMeshGroup* g) {
+        return [=] {
+            return qevAudio_AudioGeometryUploadMeshArrays(target, v, 0, 3, 0,
+                                                          qevAudioScalarType_Float32, i, 0, 3,
+                                                          qevAudioScalarType_UInt32, g, 1);
+        };
+    };
+    const char* const badArrays = "qevAudio_AudioGeometryUploadMeshArrays: Invalid parameter";
+    const qevAudioSerializer nothing{};
+
+#define INVALID(function, ...) \
+    Refusal{[&] { return function(__VA_ARGS__); }, invalid, #function ": Invalid parameter"}
+    expectRefusals({
+        INVALID(qevAudio_CreateAudioGeometry, nullptr, &geometry),
+        INVALID(qevAudio_CreateAudioGeometry, context, nullptr),
+        INVALID(qevAudio_DestroyAudioGeometry, nullptr),
+        INVALID(qevAudio_AudioGeometryUploadMesh, geometry, nullptr),
+        {upload(nullptr, vertices, indices, &group), invalid, badArrays},
+        {upload(geometry, nullptr, indices, &group), invalid, badArrays},
+        {upload(geometry, vertices, nullptr, &group), invalid, badArrays},
+        {upload(geometry, vertices, indices, nullptr), invalid, badArrays},
+        INVALID(qevAudio_AudioGeometrySetTransform, geometry, nullptr),
+        INVALID(qevAudio_AudioGeometryGetTransform, nullptr, transform),
+        INVALID(qevAudio_AudioGeometryWriteMeshFile, geometry, nullptr),
+        INVALID(qevAudio_AudioGeometryReadMeshFile, nullptr, "mesh"),
+        INVALID(qevAudio_AudioGeometryWriteMeshFileObj, nullptr, "mesh"),
+        INVALID(qevAudio_AudioGeometryWriteMeshData, nullptr, &nothing),
+        INVALID(qevAudio_AudioGeometryReadMeshData, nullptr, &nothing),
+        INVALID(qevAudio_CreateAudioMaterial, nullptr, &material),
+        INVALID(qevAudio_DestroyAudioMaterial, nullptr),
+        INVALID(qevAudio_AudioMaterialSetFrequency, material, 0, 24001, 1),
+        INVALID(qevAudio_AudioMaterialSetFrequency, material, 0, 1000, -0.1f),
+        INVALID(qevAudio_AudioMaterialSetFrequency, material, 0, 1000, notANumber),
+        INVALID(qevAudio_AudioMaterialGetFrequency, material, 0, notANumber, &value),
+        INVALID(qevAudio_AudioMaterialGetFrequency, material, 0, 1000, nullptr),
+        INVALID(qevAudio_AudioMaterialReset, nullptr, 0),
+        {[&] { return qevAudio_AudioMaterialSetFrequency(material, 0, 24000, 1); }, qevAudioSuccess,
+         ""},
+        // What the engine refuses comes with its code, and without a line.
+        {upload(geometry, vertices, indices, &group), qevAudioError_OperationFailed, ""},
+        {[&] { return qevAudio_AudioGeometrySetTransform(geometry, transform); }, invalid, ""},
+        {[&] { return qevAudio_AudioGeometryReadMeshData(geometry, nullptr); }, invalid, ""},
+        {[&] { return qevAudio_AudioGeometryReadMeshFile(geometry, "no such file"); }, invalid, ""},
+        {[&] { return qevAudio_AudioMaterialReset(material, 3); }, invalid, ""},
+    });
+#undef INVALID
+    qevAudio_DestroyContext(context); // the leak checker sees whether both go with it
+}
+
 } // namespace

@@ -1,0 +1,399 @@
+#include <cmath>
+#include <functional>
+#include <numbers>
+#include <numeric>
+
+#include "TracedWorld.h"
+#include "platform/AllocationCount.h"
+#include "platform/CountingAllocator.h"
+
+namespace {
+
+using testing::Each;
+using testing::FloatNear;
+using testing::Pointwise;
+
+constexpr int frames = 512;
+
+double energy(const std::vector<float>& samples) {
+    return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0);
+}
+
+double decibels(double energyRatio) { return 10 * std::log10(energyRatio); }
+
+/// Noise from 200 to 3000 Hz: sines 5.86 Hz apart with random phases. It repeats after 16 blocks.
+const float* noise(int block = 0) {
+    constexpr int length = 16 * frames;
+    static const std::vector<float> samples = [] {
+        std::vector<float> sine(length), sum(length);
+        for (int i = 0; i < length; ++i)
+            sine[i] = float(std::sin(2 * std::numbers::pi * i / length));
+        QXS_RNGContext random;
+        qevAudioShared_RandSeed(&random, 1);
+        for (int bin = 200 * length / 48000; bin <= 3000 * length / 48000; ++bin) {
+            const int phase = int(qevAudioShared_Randf(&random) * length);
+            for (int i = 0; i < length; ++i) sum[i] += 0.01f * sine[(phase + bin * i) % length];
+        }
+        return sum;
+    }();
+    return &samples[block % 16 * frames];
+}
+
+/// The energy of a sound's block at both ears.
+double direct(TracedWorld& world, int sound, const float* input) {
+    world.render(sound, input);
+    return energy(world.left) + energy(world.right);
+}
+
+/// The same of the mix-in alone.
+double answer(TracedWorld& world) {
+    std::ranges::fill(world.left, 0.0f);
+    std::ranges::fill(world.right, 0.0f);
+    world.mixIn();
+    return energy(world.left) + energy(world.right);
+}
+
+// Occlusion
+
+TEST(TracedSounds, AreHiddenByWallsWhateverTheirSettings) {
+    using World = TracedWorld;
+    const struct {
+        const char* name;
+        void (*set)(qevAudioContext_*);
+    } settings[] = {
+        {"mode None", [](auto*) {}},
+        {"mode Distance", [](auto* c) { qevAudio_SetAudioSourceAttenuationMode(c, 0, 2, 1); }},
+        {"no send", [](auto* c) { qevAudio_SetAudioReverbSendLevel(c, 0, 0); }},
+        {"no reflections", [](auto* c) { qevAudio_SetAudioSourceFlags(c, 0, 0x100); }},
+        {"no features", [](auto* c) { qevAudio_Enable(c, qevAudioEnable_LateReverberation, 0); }},
+    };
+    // Transmission is a part of the energy. The ray is shorter than the voice's distance by the
+    // listener's radius, which adds 2 %.
+    const struct {
+        const char* name;
+        void (*build)(World&);
+        float gain, tolerance;
+    } geometries[] = {
+        {"thin wall", [](World& w) { w.add(w.wall(), w.material(0.5f, 0.25f)); }, 0.51f, 0.02f},
+        {"wall", [](World& w) { w.add(w.wall()); }, 0, 0},
+        {"wall aside", [](World& w) { w.moveSideways(w.add(w.wall()), 3); }, 1, 1e-6f},
+        {"model 2", [](World& w) { qevAudio_SetReflectionModel(w.context, 2); }, 1, 1e-6f},
+    };
+    for (const auto& setting : settings) {
+        const auto play = [&](void (*build)(World&)) {
+            World world(1);
+            world.useFewRays();
+            world.enable(qevAudioEnable_LateReverberation);
+            setting.set(world.context);
+            build(world);
+            qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -4);
+            std::vector<double> blocks;
+            for (int block = 0; block < 8; ++block)
+                blocks.push_back(direct(world, 0, noise(block)));
+            return blocks;
+        };
+        const std::vector<double> open = play([](World&) {});
+        for (const auto& [name, build, gain, tolerance] : geometries) {
+            const std::vector<double> heard = play(build);
+            for (size_t block = 0; block < open.size(); ++block)
+                ASSERT_NEAR(std::sqrt(heard[block] / open[block]), gain, tolerance)
+                    << setting.name << ", " << name << ", block " << block;
+        }
+    }
+}
+
+TEST(TracedSounds, FollowAWallThatMovesOrGoes) {
+    TracedWorld world;
+    world.add(meshes::quad({0, 9, 0}, {1, 9, 0}, {1, 9, 1}, {0, 9, 1})); // keeps it tracing
+    qevAudioAudioGeometry* const wall = world.add(world.wall());
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -4);
+    const auto settled = [&] {
+        for (int block = 0; block < 200; ++block) world.render(0, noise());
+        return direct(world, 0, noise());
+    };
+    EXPECT_EQ(settled(), 0);
+    world.moveSideways(wall, 3);
+    const double open = settled();
+    EXPECT_GT(open, 0);
+    world.moveSideways(wall, 0);
+    EXPECT_EQ(settled(), 0);
+    ASSERT_EQ(qevAudio_DestroyAudioGeometry(wall), qevAudioSuccess);
+    EXPECT_EQ(settled(), open);
+}
+
+TEST(TracedSounds, AreHiddenFromTheirFirstBlockUnlessTooManyStartAtOnce) {
+    TracedWorld world(7);
+    world.add(world.wall());
+    const auto playAt = [&](int sound, float z) {
+        qevAudio_SetAudioSourcePos(world.context, sound, 0, 0, z);
+        return direct(world, sound, noise());
+    };
+    for (int sound = 0; sound < 7; ++sound) EXPECT_GT(playAt(sound, -1), 0);
+
+    // After a frame without input, or a reset, they start anew. Sound 0 plays on.
+    playAt(0, -1);
+    playAt(1, -1);
+    playAt(0, -1);
+    qevAudio_ResetAudioSource(world.context, 1);
+    for (int sound = 1; sound <= 4; ++sound) EXPECT_EQ(playAt(sound, -4), 0) << sound;
+    const double untraced = playAt(5, -4);
+    EXPECT_GT(untraced, 0);
+    for (int block = 0; block < 50; ++block) playAt(5, -4);
+    EXPECT_LT(playAt(5, -4), 0.01 * untraced);
+
+    // One that has to wait doesn't take the answer for the voice's earlier sound, which was hidden.
+    playAt(0, -1);
+    playAt(0, -1);
+    for (int sound = 1; sound <= 4; ++sound) playAt(sound, -4);
+    qevAudio_ResetAudioSource(world.context, 5);
+    EXPECT_GT(playAt(5, -1), 0);
+}
+
+TEST(TracedSounds, KeepTheirRadiusHoweverLargeTheirObjectIs) {
+    const auto heardWithScale = [](float scale) {
+        TracedWorld world;
+        world.add(world.wall());
+        qevAudio_SetAudioSourceRadius(world.context, 0, 1.2f);
+        // The wall's edge hides about half of it.
+        qevAudio_SetAudioSourceVectors(world.context, 0, 1.8f, 0, -4, 0, 0, -scale, 0, scale, 0);
+        return direct(world, 0, noise());
+    };
+    EXPECT_GT(heardWithScale(1), 0);
+    EXPECT_NEAR(heardWithScale(2) / heardWithScale(1), 1, 1e-4);
+}
+
+// The room
+
+class TracedRoom : public testing::Test {
+protected:
+    TracedRoom() {
+        world.enable(qevAudioEnable_LateReverberation);
+        qevAudio_SetListenerVectors(world.context, 0, 0, 1, 0, 0, -1, 0, 1, 0);
+        qevAudio_SetAudioSourceAttenuationMode(world.context, 0, qevAudioSoundAttenuation_Distance,
+                                               1);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
+    }
+
+    struct Energies {
+        double direct = 0, answer = 0;
+    };
+    /// Of sound 0.
+    Energies play(int blocks, bool withInput = true) {
+        Energies sum;
+        for (int i = 0; i < blocks; ++i) {
+            sum.direct += direct(world, 0, withInput ? noise(block_++) : nullptr);
+            sum.answer += answer(world);
+        }
+        return sum;
+    }
+
+    TracedWorld world;
+    qevAudioAudioGeometry* box = world.add(world.room());
+
+private:
+    int block_ = 0;
+};
+
+TEST_F(TracedRoom, RingsAsItsWallsSay) {
+    world.trace(30);
+    play(64);
+    const Energies steady = play(64);
+    EXPECT_NEAR(decibels(steady.answer / steady.direct), -8.5, 3);
+
+    // Eyring's formula gives 1.16 s for 120 m³ and 158 m² that absorb 0.1.
+    play(5, false);
+    const double early = play(16, false).answer;
+    play(32, false);
+    const double late = play(16, false).answer, seconds = 48.0 * frames / world.rate;
+    EXPECT_NEAR(60 * seconds / decibels(early / late), 1.2, 0.24);
+}
+
+TEST_F(TracedRoom, ForgetsItsSoundWhileItIsNotHeard) {
+    world.useFewRays();
+    const auto setModel = [&](int model) { qevAudio_SetReflectionModel(world.context, model); };
+    const auto setFeature = [&](bool on) { qevAudio_Enable(world.context, 3, on); };
+    const struct {
+        const char* name;
+        std::function<void()> stop, resume;
+    } pauses[] = {
+        {"geometry", [&] { qevAudio_DestroyAudioGeometry(box); },
+         [&] { box = world.add(world.room()); }},
+        {"model", [&] { setModel(qevAudioReflectionModel_StaticBox); },
+         [&] { setModel(qevAudioReflectionModel_Automatic); }},
+        {"features",
+         [&] {
+             setFeature(false);
+             world.render(0, noise());
+         },
+         [&] { setFeature(true); }},
+    };
+    for (const auto& [name, stop, resume] : pauses) {
+        play(1);
+        world.trace(3);
+        ASSERT_GT(play(20).answer, 0) << name;
+        world.render(0, noise()); // a block that nobody reads
+        stop();
+        resume();
+        answer(world); // what the ears' filters hold
+        EXPECT_EQ(play(20, false).answer, 0) << name;
+    }
+}
+
+/// The send undoes the attenuation with distance: it is 200 times as high for the far sound.
+TEST_F(TracedRoom, HearsASoundAtItsOwnLevelAfterTheVoiceHasPlayedAFarOne) {
+    world.useFewRays();
+    qevAudio_SetAudioSourceAttenuationMode(world.context, 0, qevAudioSoundAttenuation_None, 1);
+    const auto startNear = [&] {
+        qevAudio_ResetAudioSource(world.context, 0);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
+        world.trace(3);
+        return play(8).answer;
+    };
+    const double usual = startNear();
+    ASSERT_GT(usual, 0);
+    play(300, false);
+
+    const std::vector<float> silence(frames);
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -200);
+    for (int block = 0; block < 4; ++block) world.render(0, silence.data());
+    EXPECT_NEAR(decibels(startNear() / usual), 0, 6);
+}
+
+TEST_F(TracedRoom, KeepsAShortSoundsSourceForAFifthOfASecond) {
+    world.useFewRays();
+    const auto isEnabled = [&] {
+        uint32_t flags = 0;
+        qevAudio_SourceGetFlags(world.context->playback->sounds[0]->traced.handle, &flags);
+        return bool(flags & qevAudioSourceFlag_Enabled);
+    };
+    play(1);
+    play(18, false); // soon its voice is silent, and only the mix-in updates the scene
+    EXPECT_TRUE(isEnabled());
+    world.trace();
+    play(2, false);
+    EXPECT_FALSE(isEnabled());
+    EXPECT_GT(play(10, false).answer, 0) << "it rings on";
+}
+
+TEST_F(TracedRoom, AllocatesNothingWhileTheSameSoundsPlay) {
+    world.useFewRays();
+    const auto playBlock = [&](int block) {
+        const float sway = 0.2f * std::sin(0.1f * float(block));
+        const float places[][2] = {{0, -2}, {3, 1}, {-3, 1}}; // too far apart to share a pair
+        for (int sound = 0; sound < 3; ++sound) {
+            const auto [x, z] = places[sound];
+            qevAudio_SetAudioSourcePos(world.context, sound, x, sway, z);
+            world.render(sound, noise(block));
+        }
+        world.moveSideways(box, sway);
+        world.mixIn();
+        // Full updates, and light refreshes while the background is busy.
+        if (block % 4 == 0) qevAudio_SceneFinishUpdate(world.context->traced.scene);
+    };
+    for (int block = 0; block < 20; ++block) playBlock(block);
+    const AllocationCount count;
+    for (int block = 20; block < 220; ++block) playBlock(block);
+    EXPECT_EQ(count.sinceStart(), 0u);
+}
+
+TEST(TracedSounds, HoldNoMoreMemoryAfterAThousandThanAfterAHundred) {
+    const CountingAllocator allocator;
+    TracedWorld world(8);
+    world.useFewRays();
+    world.enable(qevAudioEnable_LateReverberation);
+    world.add(world.room(), world.material(0.8f));
+
+    int played = 0;
+    const auto heldAfter = [&](int sounds) {
+        // Four start in a frame, on the voices that have rested longest.
+        for (; played < sounds; ++played) {
+            const float angle = 2.4f * float(played);
+            qevAudio_ResetAudioSource(world.context, played % 8);
+            qevAudio_SetAudioSourcePos(world.context, played % 8, 2 * std::cos(angle), 0,
+                                       2 * std::sin(angle));
+            world.render(played % 8, noise());
+            if (played % 4 < 3) continue;
+            world.mixIn();
+            world.trace();
+        }
+        for (int block = 0; block < 1000; ++block) world.mixIn(); // no pair rings beyond 10 s
+        world.trace(2);
+        return double(CountingAllocator::liveBytes);
+    };
+    const double afterAHundred = heldAfter(100);
+    const double afterAThousand = heldAfter(1000);
+    EXPECT_NEAR(afterAThousand / afterAHundred, 1, 0.1);
+}
+
+// The dynamic box
+
+TEST(DynamicRooms, FollowTheGeometryAndItsMaterialsUntilTheyGo) {
+    TracedWorld world;
+    qevAudio_SetReflectionModel(world.context, qevAudioReflectionModel_DynamicBox);
+    const qevAudioMaterial material = world.material(0.25f);
+    qevAudioAudioGeometry* const box = world.add(world.room(), material);
+
+    float size[3], reflectances[6];
+    qevAudioVector3f_ centre;
+    world.trace(160);
+    qevAudio_GetRoomDimensions(world.context, size, reflectances, &centre);
+    EXPECT_THAT(size, Pointwise(FloatNear(0.1f), {8, 3, 5}));
+
+    qevAudio_AudioMaterialSetFrequency(material, qevAudioMaterialProperty_Absorption, 1000, 0.6f);
+    world.trace(160);
+    qevAudioAdvancedBoxRoomParameters room;
+    qevAudio_GetAdvancedBoxRoomParameters(world.context, &room);
+    EXPECT_THAT(room.reflectLeft, Each(FloatNear(0.4f, 0.01f)));
+
+    qevAudio_DestroyAudioGeometry(box);
+    for (int i = 0; i < 60; ++i) qevAudio_UpdateRoomModelInternalNonRealtime(world.context, 0.05f);
+    qevAudioVector3f_ points[512], normals[512];
+    qevAudio_GetRaycastHits(world.context, points, normals, 512);
+    for (const auto& [x, y, z] : normals) ASSERT_EQ(x * x + y * y + z * z, 0);
+}
+
+// Handles
+
+TEST(AudioGeometries, AreSavedAndLoadedWithTheirMaterials) {
+    const std::string path = testing::TempDir() + "wallOfNumberedSounds";
+    const auto heard = [](TracedWorld& world) {
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -4);
+        return direct(world, 0, noise());
+    };
+    TracedWorld first, second;
+    qevAudioAudioGeometry* const saved = first.add(first.wall(), first.material(0.5f, 0.25f));
+    ASSERT_EQ(qevAudio_AudioGeometryWriteMeshFile(saved, path.c_str()), qevAudioSuccess);
+    qevAudioAudioGeometry* const loaded = second.add(second.room());
+    ASSERT_EQ(qevAudio_AudioGeometryReadMeshFile(loaded, path.c_str()), qevAudioSuccess);
+    const double expected = heard(first);
+    EXPECT_GT(expected, 0);
+    EXPECT_EQ(heard(second), expected);
+
+    ASSERT_EQ(qevAudio_AudioGeometryWriteMeshFileObj(saved, path.c_str()), qevAudioSuccess);
+    EXPECT_EQ(qevAudio_AudioGeometryReadMeshFile(loaded, path.c_str()),
+              qevAudioError_OperationFailed);
+    std::remove(path.c_str());
+
+    float transform[16];
+    second.moveSideways(loaded, 3);
+    ASSERT_EQ(qevAudio_AudioGeometryGetTransform(loaded, transform), qevAudioSuccess);
+    EXPECT_EQ(transform[12], 3);
+}
+
+TEST(AudioGeometries, LeaveNothingBehindWhenMemoryRunsOut) {
+    TracedWorld world;
+    qevAudioAudioGeometry* geometry = nullptr;
+    qevAudioResult result;
+    testing::internal::CaptureStdout();
+    {
+        const MemoryShortage shortage(0);
+        result = qevAudio_CreateAudioGeometry(world.context, &geometry);
+    }
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              "qevAudio_CreateAudioGeometry: Error: out of memory!\n");
+    EXPECT_EQ(result, qevAudioError_AllocationFailed);
+    EXPECT_FALSE(geometry);
+    EXPECT_FALSE(world.context->isTracing());
+}
+
+} // namespace

@@ -1,0 +1,115 @@
+#include <gmock/gmock.h>
+
+#include <numeric>
+
+#include "api/Meshes.h"
+#include "module/GameMixer.h"
+#include "plugin/XAQ_Global.h"
+
+// A script gives the mixer's effects their geometry. It negates the mixer's z.
+
+namespace {
+
+using testing::Each;
+
+double energy(const std::vector<float>& samples) {
+    return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0);
+}
+
+class ModuleGeometry : public testing::Test {
+protected:
+    static constexpr int kFrames = 512;
+
+    ModuleGeometry() { FROM(module, voiceLimit) = 4; }
+    ~ModuleGeometry() override { FROM(module, XAQ_DeleteSpatializerContext)(); }
+
+    qevAudioContext_* context() const {
+        void* context = nullptr;
+        FROM(module, qevAudio_GetPluginContext)(&context, 0);
+        return static_cast<qevAudioContext_*>(context);
+    }
+
+    qevAudioAudioGeometry* add(const meshes::Faces& faces, qevAudioMaterial material = nullptr) {
+        qevAudioAudioGeometry* geometry = nullptr;
+        EXPECT_EQ(FROM(module, qevAudio_CreateAudioGeometry)(context(), &geometry), 0);
+        EXPECT_EQ(meshes::uploadWith(&FROM(module, qevAudio_AudioGeometryUploadMeshArrays),
+                                     geometry, faces, material),
+                  0);
+        return geometry;
+    }
+
+    /// Between the listener and a source where the mixer puts it at first.
+    static meshes::Faces wall() {
+        return meshes::quad({-1, -1, -1}, {1, -1, -1}, {1, 1, -1}, {-1, 1, -1});
+    }
+
+    static std::vector<float> click(int frames = kFrames) {
+        std::vector<float> block(frames);
+        block[0] = 1;
+        return block;
+    }
+
+    const Module module;
+};
+
+TEST_F(ModuleGeometry, LetsEveryClickRingUnlessAWallHidesIt) {
+    Bus bus(module, kFrames);
+    Source other(module, kFrames); // it comes first, and so runs the update of each frame
+    other.place(-2, 0, -1);
+    const std::vector<float> silence(kFrames);
+    const auto playOn = [&](int blocks) {
+        double room = 0;
+        for (int block = 0; block < blocks; ++block) {
+            other.play(silence);
+            room += energy(bus.play(silence));
+        }
+        return room;
+    };
+    playOn(1);
+    qevAudioAudioGeometry* box = add(meshes::box({-4, -1.5f, -2.5f}, {4, 1.5f, 2.5f}));
+
+    for (int round = 0; round < 20; ++round) {
+        // The last click ends here.
+        FROM(module, XAQ_SetReflectionModel)(qevAudioReflectionModel_StaticBox);
+        FROM(module, XAQ_SetReflectionModel)(qevAudioReflectionModel_Automatic);
+        playOn(1);
+        ASSERT_EQ(playOn(1), 0);
+
+        other.play(silence);
+        const double direct = energy(Source(module, kFrames).play(click()));
+        bus.play(silence);
+        playOn(3);
+        FROM(module, qevAudio_UpdateRoomModelBlocking)(context());
+        playOn(2);
+        // About 0.5, with as many rays as the machine has time for.
+        EXPECT_GT(playOn(10) / direct, 0.01) << "click " << round;
+    }
+
+    FROM(module, qevAudio_DestroyAudioGeometry)(box);
+    add(wall());
+    other.play(silence);
+    EXPECT_THAT(Source(module, kFrames).play(click()), Each(0));
+}
+
+TEST_F(ModuleGeometry, StaysWhenTheHostChangesItsBlockLength) {
+    qevAudioContext_* const before = context();
+    qevAudioMaterial material;
+    ASSERT_EQ(FROM(module, qevAudio_CreateAudioMaterial)(before, &material), 0);
+    Source first(module, kFrames);
+    Source second(module, 128); // a material is enough
+    qevAudioAudioGeometry* const geometry = add(wall(), material);
+    EXPECT_THAT(second.play(click(128)), Each(0));
+
+    Source third(module, 256);
+    ASSERT_EQ(context(), before);
+    EXPECT_THAT(third.play(click(256)), Each(0));
+
+    const float aside[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, 3, 0, 0, 0};
+    EXPECT_EQ(FROM(module, qevAudio_AudioGeometrySetTransform)(geometry, aside), 0);
+    EXPECT_EQ(FROM(module, qevAudio_AudioMaterialSetFrequency)(material, 0, 1000, 0.5f), 0);
+    EXPECT_GT(energy(Source(module, 256).play(click(256))), 0);
+    EXPECT_EQ(FROM(module, qevAudio_DestroyAudioGeometry)(geometry), 0);
+    EXPECT_EQ(FROM(module, qevAudio_DestroyAudioMaterial)(material), 0);
+}
+
+} // namespace
