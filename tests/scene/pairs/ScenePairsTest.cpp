@@ -125,6 +125,28 @@ TEST_F(Pairs, SourcesJoinAndPartAtDifferentAngles) {
     }
 }
 
+TEST_F(Pairs, SourcesJoinAndPartAtDifferentOverlapsOfTheirRooms) {
+    addListener();
+    GeometricAudioSource *first = addSource(atAngle(0)), *second = addSource(atAngle(1));
+    update();
+    // Updates without time leave the boxes as they are set. A member is measured against the mean
+    // of the last update: 0.2 against 0.8, and 0.03 against 0.6.
+    entryOf(first).room.box = {{0, 0, 0}, {1, 1, 1}};
+    for (const auto& [width, pairs] : {std::pair{0.4f, 2u}, {0.6f, 1}, {0.2f, 1}, {0.03f, 2}}) {
+        entryOf(second).room.box = {{0, 0, 0}, {width, 1, 1}};
+        update(0);
+        EXPECT_EQ(livePairs(), pairs) << width;
+    }
+}
+
+TEST_F(Pairs, ANewcomerIsMeasuredAgainstThoseThatHaveJustJoined) {
+    addCube(20);
+    addListener();
+    for (const float degrees : {8, 0, 16}) addSource(atAngle(degrees));
+    update();
+    EXPECT_EQ(livePairs(), 2u);
+}
+
 TEST_F(Pairs, ClustersGoByRooms) {
     const struct {
         const char* name;
@@ -310,6 +332,19 @@ TEST(PairRanks, FollowFlagsAndQuality) {
         ten.update();
         EXPECT_EQ(ten.modes(), each.modes);
         EXPECT_EQ(ten.allowances(), each.allowances);
+    }
+}
+
+TEST_F(Pairs, AreNotConvolvedWhenOneMemberIsOnlyParametric) {
+    addCube(20);
+    addListener();
+    GeometricAudioSource* sources[] = {addSource(atAngle(0)), addSource(atAngle(1))};
+    for (GeometricAudioSource* source : sources) {
+        source->flags &= ~qevAudioSourceFlag_Convolution;
+        update();
+        ASSERT_EQ(livePairs(), 1u);
+        EXPECT_EQ(pairOf(source).mode, Mode::binned);
+        source->flags |= qevAudioSourceFlag_Convolution;
     }
 }
 
