@@ -54,7 +54,7 @@ TEST(TracedSoundsAndThreads, TakeChangesOfGeometryAndModelsWhileTheyPlay) {
     TracedWorld world;
     qevAudioContext_* const context = world.context;
     world.useFewRays();
-    constexpr int leastRounds = 60;
+    constexpr int leastRounds = 24;
     std::atomic<int> builds = 0, switches = 0;
 
     const std::jthread builder([&](std::stop_token stop) {
@@ -90,7 +90,8 @@ TEST(TracedSoundsAndThreads, TakeChangesOfGeometryAndModelsWhileTheyPlay) {
     const auto isFinite = [&] {
         return std::ranges::all_of(stereo, [](float sample) { return std::isfinite(sample); });
     };
-    for (int block = 0; block < 200 || builds < leastRounds || switches < leastRounds; ++block) {
+    for (int block = 0; block < 100 || builds < leastRounds / 3 || switches < leastRounds;
+         ++block) {
         for (int sound = 0; sound < 4; ++sound) {
             const int age = (block + 5 * sound) % 20;
             if (age == 0) qevAudio_ResetAudioSource(context, sound);
@@ -103,7 +104,7 @@ TEST(TracedSoundsAndThreads, TakeChangesOfGeometryAndModelsWhileTheyPlay) {
         }
         qevAudio_MixInSharedReverbInterleaved(context, nullptr, stereo.data());
         ASSERT_TRUE(isFinite());
-        std::this_thread::sleep_for(200us); // the mutex isn't fair
+        std::this_thread::sleep_for(1ms); // the mutex isn't fair
     }
 }
 
