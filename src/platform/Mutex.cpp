@@ -3,14 +3,15 @@
 #include <pthread.h>
 
 #include "platform/Allocator.h"
+#include "platform/InheritingMutex.h"
 
 namespace qeva {
 
 struct Mutex::Record {
-    pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;
+    pthread_mutex_t mutex;
 };
 
-Mutex::Mutex() : record_(Allocator::create<Record>()) {}
+Mutex::Mutex() : record_(Allocator::create<Record>()) { initializeInheritingMutex(record_->mutex); }
 
 Mutex::~Mutex() {
     pthread_mutex_destroy(&record_->mutex);

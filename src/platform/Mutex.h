@@ -2,7 +2,8 @@
 
 namespace qeva {
 
-/// A lock for one thread at a time, not recursive. Hold it with `std::lock_guard`.
+/// A lock for one thread at a time, not recursive. Hold it with `std::lock_guard`. Its holder runs
+/// with the priority of whoever waits for it.
 class Mutex {
 public:
     Mutex();

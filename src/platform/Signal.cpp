@@ -3,15 +3,18 @@
 #include <pthread.h>
 
 #include "platform/Allocator.h"
+#include "platform/InheritingMutex.h"
 
 namespace qeva {
 
 struct Signal::Record {
     pthread_cond_t condition = PTHREAD_COND_INITIALIZER;
-    pthread_mutex_t mutex = PTHREAD_MUTEX_INITIALIZER;
+    pthread_mutex_t mutex;
 };
 
-Signal::Signal() : record_(Allocator::create<Record>()) {}
+Signal::Signal() : record_(Allocator::create<Record>()) {
+    initializeInheritingMutex(record_->mutex);
+}
 
 Signal::~Signal() {
     pthread_cond_destroy(&record_->condition);
