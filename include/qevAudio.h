@@ -822,7 +822,8 @@ enum {
     qevAudioContextFlag_IndirectPaths = 0x2,
     /* Reverberation may be rendered by convolution, which is dearer and truer than the parametric
      * way; and only the most important pairs of a source and a listener get it. Listeners with
-     * loudspeakers always hear the parametric one. */
+     * loudspeakers always hear the parametric one. The limit is five pairs at full quality; with
+     * AdaptiveQuality it falls at once, to none in a heavy scene, and takes seconds to rise. */
     qevAudioContextFlag_PartitionedIR = 0x4,
     qevAudioContextFlag_LimitPartitionedIR = 0x8,
     qevAudioContextFlag_AdaptiveQuality = 0x10,     /* numbers of rays follow the time budgets */

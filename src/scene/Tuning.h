@@ -39,6 +39,8 @@ constexpr float maxQuality = 2.0f;
 
 // Pairs of a source and a listener
 constexpr size_t convolvedPairsAtFullQuality = 5;
+constexpr float minPromotionDelay = 3.0f;  ///< seconds for which the quality must allow more,
+constexpr float maxPromotionDelay = 48.0f; ///< and after it has failed to bear them several times
 constexpr size_t minEarlyReflections = 8;  ///< of all pairs, at quality 0
 constexpr size_t maxEarlyReflections = 32; ///< at quality 1
 constexpr size_t maxEarlyReflectionsPerPair = 4;

@@ -22,12 +22,6 @@ bool wantsConvolution(const PairUpdate& update, const PropagationPair& pair) {
     return common & qevAudioSourceFlag_Convolution || !(common & qevAudioSourceFlag_Parametric);
 }
 
-uint32_t promotionBudget(const UpdateSettings& settings, float quality) {
-    if (!settings.has(qevAudioContextFlag_PartitionedIR)) return 0;
-    if (!settings.has(qevAudioContextFlag_LimitPartitionedIR)) return UINT32_MAX;
-    return uint32_t(float(tuning::convolvedPairsAtFullQuality) * quality);
-}
-
 } // namespace
 
 float priorityScore(const PropagationPair& pair, const SceneListenerData& listener,
@@ -52,7 +46,7 @@ void PairPriority::update(const PairUpdate& update, PairPool& pairs, float quali
                           Promotion onPromotion) {
     rank(update, pairs);
 
-    uint32_t promotions = promotionBudget(update.scene.settings, quality);
+    uint32_t promotions = budget_.update(update.scene.settings, quality, update.dt);
     auto reflections = uint32_t(
         tuning::minEarlyReflections +
         size_t(float(tuning::maxEarlyReflections - tuning::minEarlyReflections) * quality));

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "scene/pairs/ConvolutionBudget.h"
 #include "scene/pairs/PairUpdate.h"
 
 namespace qeva {
@@ -33,6 +34,7 @@ private:
     void rank(const PairUpdate& update, PairPool& pairs);
 
     ArrayList<SortPair, uint32_t> ranking_;
+    ConvolutionBudget budget_;
 };
 
 } // namespace qeva
