@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bit>
 #include <iterator>
 #include <new>
 #include <utility>
@@ -27,13 +28,17 @@ public:
     template <typename... Arguments>
     Index addNew(Arguments&&... arguments) {
         const Index index = freeIndices_.isEmpty() ? count_ : freeIndices_.removeLast();
-        if (index == placeCount()) blocks_.addNew(new (Alloc::allocate(sizeof(Block))) Block);
+        if (index == placeCount()) {
+            blocks_.addNew(new (Alloc::allocate(sizeof(Block))) Block);
+            freeIndices_.resize(std::bit_ceil(placeCount()));
+        }
         ++count_;
         new (&(*this)[index]) T(std::forward<Arguments>(arguments)...);
         isAlive(index) = true;
         return index;
     }
 
+    /// Allocates nothing.
     void remove(Index index) {
         (*this)[index].~T();
         isAlive(index) = false;

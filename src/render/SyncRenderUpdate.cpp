@@ -1,3 +1,4 @@
+#include <bit>
 #include <cmath>
 #include <mutex>
 #include <span>
@@ -48,6 +49,7 @@ public:
         makeMissingPairs();
         computeSourceGains();
         turnHead();
+        size_t renderPairCount;
         {
             // All in one hold: a read in between would find the rest stale.
             std::lock_guard lock(renderer_.renderLock_);
@@ -56,7 +58,10 @@ public:
             const Member* members = scratch_.members.data();
             for (size_t p = 0; p < pairs_.size(); members += clusters_[p++].memberCount)
                 handOverPair(p, {members, clusters_[p].memberCount});
+            renderPairCount = listener_.renderPairs.size();
         }
+        // Pairs end long after their sources, at a time when nothing else allocates.
+        scratch_.removed.resize(std::bit_ceil(renderPairCount));
         if (hasEars()) setEarResponses();
     }
 
