@@ -135,6 +135,17 @@ TEST(DirectPathTracer, AWallCountsOnceFarFromTheOriginAndAtAGrazingAngle) {
     }
 }
 
+TEST(DirectPathTracer, RaysRunBetweenTheCentresAndIgnoreTheWallsThatTheseLieOn) {
+    DirectScene t;
+    t.listener->centre = {0, 0, 1};
+    GeometricAudioSource* source = t.addSource({0, 0, 5});
+    source->transform.basis = turnedAboutY(180, 2);
+    source->centre = {0, 0, 1};
+    t.addWall(1, 0);
+    t.addWall(3, 0);
+    EXPECT_THAT(Total(t.trace()).energies, Each(FloatNear(pointEnergy(2), 1e-4f)));
+}
+
 TEST(DirectPathTracer, ARayStartsOnTheListenersSphereUnlessItEndsWithin) {
     const struct {
         float z, metres;

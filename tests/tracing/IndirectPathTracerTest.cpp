@@ -66,6 +66,56 @@ TEST(RoundRoom, HasTheSameEnergyInEveryBandOfEveryLayoutTimesTheSquaresOfTheGain
     }
 }
 
+TEST(RoundRoom, GivesEachOfManyPairsItsOwnEnergyFromItsSourcesCentre) {
+    ReflectingScene t(false);
+    t.setFlag(qevAudioContextFlag_SourceClustering, false);
+    t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 5);
+    t.setPaths(10);
+    t.addRoundRoom(0.5f);
+    t.addListener();
+    for (uint32_t i = 0; i < 130; ++i) {
+        GeometricAudioSource* source = t.addSource({1, 0, 0});
+        source->centre = {-1, 0, 0};
+        source->gain = 1 / float(i + 1);
+    }
+    t.update();
+    for (uint32_t i = 0; i < 130; ++i)
+        EXPECT_WITHIN(t.energy(0, i), 7.7091 / ((i + 1) * (i + 1)), 1e-4) << i;
+}
+
+TEST(RoundRoom, EndsEveryKindOfConnectionWhenTheSourcesTimeIsUp) {
+    for (float radius : {0.0f, 0.2f}) {
+        ReflectingScene t(true);
+        t.addRoundRoom(0.5f);
+        t.addListener();
+        t.addSource({}, radius)->maxIRLength = 0.03f;
+        t.update();
+
+        IndirectThreadData worker;
+        worker.random = math::RandomFloats(1);
+        float latest = 0;
+        for (const auto& contribution : traceByHand(t, worker, 50, 10, true))
+            latest = std::max(latest, contribution.delay);
+        EXPECT_LE(latest, 0.03f) << radius;
+        EXPECT_GT(latest, 0.029f) << radius;
+    }
+}
+
+TEST(RoundRoom, JoinsAListenersPathsToTheCachesOfItsOwnPairs) {
+    const auto energy = [](uint32_t untracedListeners) {
+        ReflectingScene t(true);
+        t.setPaths(50);
+        t.addRoundRoom(0.5f);
+        for (uint32_t i = 0; i < untracedListeners; ++i)
+            t.addListener()->flags &= ~qevAudioListenerFlag_IndirectPaths;
+        t.addListener();
+        t.addSource();
+        t.update();
+        return t.energy(0, untracedListeners);
+    };
+    EXPECT_EQ(energy(1), energy(0));
+}
+
 TEST(RoundRoom, CachesTheDensitiesOfSourcePaths) {
     ReflectingScene t(true);
     t.addRoundRoom(0.5f);
@@ -245,6 +295,21 @@ TEST(Floor, OfASolidTakesTheRootOfItsTransmissionAndLeadsIntoItsMedium) {
                   4.0 / 3 * (2 / 343.0 + 2 / 171.5), 0.01);
 }
 
+TEST(Floor, ThatIsASlabLeadsBackIntoTheAir) {
+    ReflectingScene t(false);
+    const qevAudioMaterial solid = t.material({0}, {0.64f});
+    solid->medium = {171.5f, 1, AudioSpectrum(0.0f)};
+    const qevAudioObject top = addFloor(t, solid, false);
+    const qevAudioObject underside = t.addObject(top->geometry, {0, -0.002f, 0});
+    underside->transform.basis = scaledBy(1, -1, -1);
+    t.addSource({0, -2, 0});
+    t.update();
+    EXPECT_WITHIN(t.energy(), 400 * 0.64 / 4 / 32, 0.03);
+    double delaySum = 0;
+    for (const auto& [key, entry] : t.pair().earlyIR.entries) delaySum += entry.delaySum;
+    EXPECT_WITHIN(t.pair().baseDelay() + delaySum / (4 * t.energy()), 4.0 / 3 * 4 / 343, 0.01);
+}
+
 TEST(Floor, BringsNothingLaterThanTheSourceAllows) {
     ReflectingScene t(false);
     addFloor(t, t.material({0.8f}));
@@ -369,6 +434,26 @@ TEST_P(Box, MakesOneEarlyReflectionOfEachWallAndOfEachTwo) {
     t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 3);
     t.update();
     EXPECT_EQ(t.pair().earlyIR.entries.size(), 6u + 15u);
+}
+
+TEST_P(Box, CarriesSoundRoundAScreenButNotThroughAWall) {
+    for (float radius : {0.0f, 0.3f})
+        for (float wallEnd : {5.0f, 7.0f}) {
+            ReflectingScene t(GetParam());
+            addBox(t)->radius = radius;
+            t.setPaths(1000, 300);
+            t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 40);
+            t.addMesh(meshes::quad({4, -1, -1}, {4, 5, -1}, {4, 5, wallEnd}, {4, -1, wallEnd}),
+                      t.material(boxReflectance));
+            t.update();
+            ASSERT_EQ(t.pair().directIR.binCount, 0u);
+            // Two coupled rooms: of ρc·R ÷ A, the listener's gets S ÷ (A + 2S), with a gap of
+            // S = 5 m² and an absorption area of A = 12.7 m² in each.
+            if (wallEnd < 6.25f)
+                EXPECT_WITHIN(t.energy(), 400 * 0.9 / 12.7 * 5 / 22.7, 0.25) << radius;
+            else // a path that starts within the ray offset of the wall slips through, with 0.01
+                EXPECT_LT(t.energy(), 0.05) << radius;
+        }
 }
 
 TEST(OpenBox, HasTheSameEnergyWhenSourcePathsEscapeEarly) {
