@@ -15,8 +15,9 @@ namespace {
 
 /// So many contributions are worth handing over, and still lie in the processor's cache.
 constexpr uint32_t batchSize = 1024;
-/// Many workers can outrun the one thread that takes their contributions. They wait at this many.
-constexpr uint32_t maxBacklog = 256 * batchSize;
+/// Many workers can outrun the one thread that takes their contributions. They wait at this many,
+/// since a buffer keeps the size that it has once had.
+constexpr uint32_t maxBacklog = 32 * batchSize;
 
 void handOver(const PathTracingRequest& request, IndirectThreadData& worker) {
     if (!request.signal) {

@@ -1,3 +1,5 @@
+#include <thread>
+
 #include "tracing/ReflectingScene.h"
 
 namespace qeva {
@@ -17,6 +19,49 @@ TEST(IndirectTracingThreads, BringEveryContributionToItsPairOnce) {
 
     for (uint32_t pair = 0; pair < 3; ++pair) EXPECT_NEAR(t.energy(0, pair), 50000, 0.4);
     EXPECT_EQ(t.asyncCopy().listeners[0].measuredEfficiency, 1.0f);
+}
+
+TEST(IndirectTracingThreads, WaitForAMergingThreadThatFallsBehindAndLoseNothing) {
+    static Atomic<uint32_t> shadowRays;
+    static thread_local bool isToStall;
+    static uint32_t castMeanwhile;
+    shadowRays = 0;
+    isToStall = true;
+    // The first batch makes the pairs allocate. This thread stays there until the workers rest.
+    const auto before = std::exchange(Allocator::allocator, [](size_t bytes) {
+        if (shadowRays > 0 && std::exchange(isToStall, false)) do {
+                castMeanwhile = shadowRays;
+                std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            } while (shadowRays != castMeanwhile);
+        return std::malloc(bytes);
+    });
+
+    // A round room of radius 1, of the default material.
+    qevAudioSceneConfiguration rays{};
+    rays.traceRayFirstHit = [](const void*, qevAudioRay* ray) {
+        ray->primitiveIndex = 0;
+        ray->tMax = 1;
+        std::copy_n(ray->direction, 4, ray->normal);
+    };
+    rays.traceRayAnyHit = [](const void*, qevAudioRay*) { ++shadowRays; };
+    rays.getRayMaterial = [](auto*) -> qevAudioMaterial { return nullptr; };
+    constexpr uint32_t paths = 8000, sources = 16;
+    {
+        ReflectingScene t(false, 4, &rays);
+        t.setFlag(qevAudioContextFlag_SourceClustering, false);
+        t.setProperty(qevAudioContextProperty_ThreadCount, 2);
+        t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 1);
+        t.setPaths(paths);
+        t.addListener();
+        for (uint32_t i = 0; i < sources; ++i) t.addSource();
+        t.update();
+        // ρc·R ÷ 4π; a batch is 0.8 % of that.
+        for (uint32_t i = 0; i < sources; ++i) EXPECT_NEAR(t.energy(0, i), 28.648, 0.01);
+    }
+    Allocator::allocator = before;
+    EXPECT_FALSE(isToStall);
+    EXPECT_EQ(shadowRays, paths * sources);
+    EXPECT_LT(castMeanwhile, 70000u);
 }
 
 TEST(IndirectTracingThreads, FillTheCachesAndCountTheRaysOfManyJobsWhileTheCallerRefreshes) {
