@@ -784,7 +784,7 @@ enum {
     /* Rays of an update, and segments that their paths may have; at least 1. A listener whose paths
      * end early, as in the open, gets more of them. Whatever is set, an update traces at most 2^24
      * paths from a listener, 2^16 segments of a path, and 2^22 segments from the sources of a pair,
-     * which it keeps in memory: 80 to 112 bytes each. */
+     * which it keeps in memory: 80 to 112 bytes each. The direct count is held to 2^20. */
     qevAudioContextProperty_DirectRayCount = 7,
     qevAudioContextProperty_ListenerRayCount = 8,
     qevAudioContextProperty_ListenerMaxPathSegments = 9,

@@ -1,4 +1,5 @@
 #include "engine/GeometricAudioContext.h"
+#include "engine/Quality.h"
 #include "tracing/DirectPathTracer.h"
 
 // The direct sound is traced in the first half of every update, light refreshes included, so that
@@ -7,13 +8,6 @@
 namespace qeva {
 
 namespace {
-
-constexpr float maxRayCount = 1 << 20;
-
-/// A budget that is negative or not a number gives none.
-uint32_t wholeRays(float budget) {
-    return budget > 0.0f ? uint32_t(std::min(budget, maxRayCount)) : 0;
-}
 
 /// Stores each record in its source. The sources of a scene are alive during its first half.
 class SourceRecords final : public OwnDirectIRSink {
@@ -45,14 +39,14 @@ void GeometricAudioContext::tracePathsSync(Scene& scene, bool full) {
 
 void GeometricAudioContext::traceDirectPaths(Scene& scene) {
     const PropagationScene& copy = scene.syncCopy;
-    const float budget =
-        copy.quality * scene.settings.qualityScale * float(scene.settings.directRayCount);
+    const float budget = qualityOf(copy) * float(scene.settings.directRayCount);
     SourceRecords ownRecords(scene.ownDirectIR, directIRLock_);
 
     for (const PropagationListener& listener : copy.listeners) {
         const bool listens = listener.flags & (qevAudioListenerFlag_DirectPaths |
                                                qevAudioListenerFlag_DirectTracing);
-        const uint32_t rayCount = wholeRays(listener.indirectProbability * budget);
+        const uint32_t rayCount =
+            toCount(listener.indirectProbability * budget, tuning::maxDirectRayCount);
         for (uint32_t i = listener.firstPair; i < listener.firstPair + listener.pairCount; ++i) {
             const ClusterSource& cluster = copy.clusterSources[i];
             DirectIR& record = copy.pairs[i]->directIR;

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <mutex>
 
+#include "engine/Quality.h"
 #include "scene/Tuning.h"
 #include "scene/pairs/PropagationPair.h"
 #include "tracing/IndirectPathTracer.h"
@@ -11,15 +12,6 @@
 namespace qeva {
 
 namespace {
-
-/// Truncated, and at most the limit. NaN and negative numbers give 0.
-uint32_t toCount(float wanted, uint32_t limit) {
-    return wanted > 0 ? uint32_t(std::min(wanted, float(limit))) : 0;
-}
-
-float qualityOf(const PropagationScene& scene) {
-    return scene.quality * scene.settings.qualityScale;
-}
 
 uint32_t pathTotal(float wanted, float efficiency, uint32_t limit) {
     const float atFullEfficiency = std::max(float(tuning::minRayCount), wanted);
@@ -59,7 +51,7 @@ PathTracingRequest requestFor(const PropagationScene& scene, uint32_t slot, uint
             .maxBounces = maxBounces,
             .maxTime = maxTime,
             .energyScale = weightScale / float(pathCount),
-            .rayOffset = tuning::rayStartOffset * scene.inverseUnitScale};
+            .rayOffset = scene.rayOffset()};
 }
 
 uint32_t listenerBounces(const PropagationScene& scene) {

@@ -9,6 +9,7 @@
 #include "scene/RayRecord.h"
 #include "scene/SourcePathCache.h"
 #include "scene/SurfaceMesh.h"
+#include "scene/Tuning.h"
 #include "scene/UpdateSettings.h"
 #include "scene/pairs/ClusterSource.h"
 
@@ -45,6 +46,11 @@ struct PropagationObject {
 /// What a tracer needs to know of the surface that its ray has hit.
 template <size_t B>
 struct HitSurface {
+    /// What one crossing lets through. A solid has two surfaces, which share its transmission.
+    BandValues<B> transmission() const {
+        return isThin ? material.transmission : sqrt(material.transmission);
+    }
+
     const PropagationMaterial<B>& material;
     /// From the scene's frame into that of the object.
     const math::AffineTransform& inverseTransform;
@@ -118,6 +124,9 @@ public:
     }
 
     // --- Rays: any number of threads at once ---
+
+    /// How far off the surface that it leaves a ray begins, in scene units.
+    float rayOffset() const { return tuning::rayStartOffset * inverseUnitScale; }
 
     /// Both reset the ray's `primitiveIndex`, and return whether it hits anything.
     bool traceFirstHit(math::GeometryRay& ray) const {

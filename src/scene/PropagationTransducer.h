@@ -15,6 +15,7 @@ struct InternalHRTF;
 /// A source or a listener as one update saw it. Lengths are in scene units.
 struct PropagationTransducer {
     bool isPoint() const { return !shape && radius == 0; }
+    math::Vector4 worldCenter() const { return transform.transform(localCenter); }
 
     math::AffineTransform transform;        ///< from its own frame into the scene's
     math::AffineTransform inverseTransform; ///< finite, like the transform

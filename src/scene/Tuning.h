@@ -28,7 +28,8 @@ constexpr float directIRLength = 1.0f;   ///< metres; the last bin takes all tha
 constexpr float directBinWidth = 0.1f;   ///< metres
 constexpr float rayStartOffset = 1e-4f;  ///< metres off the surface that a ray leaves
 
-// Limits of one update's reflected paths, whatever the application asks for
+// Limits of one update's paths, whatever the application asks for
+constexpr uint32_t maxDirectRayCount = 1 << 20; ///< of the budget for a source and a listener
 constexpr uint32_t maxPathCount = 1 << 24;      ///< of a listener
 constexpr uint32_t maxPathSegments = 1 << 16;   ///< of a path
 constexpr uint32_t maxCachedVertices = 1 << 22; ///< of all the paths of a pair's sources

@@ -62,10 +62,7 @@ uint32_t transmit(const PropagationScene& scene, const DirectRay& ray, float off
             energy *= throughput;
             return crossed ? DirectIR::transmitted : DirectIR::unobstructed;
         }
-        // A solid wall has two surfaces, which share its transmission.
-        const HitSurface<B> surface = scene.getSurface<B>(cast);
-        const BandValues<B>& transmission = surface.material.transmission;
-        throughput *= surface.isThin ? transmission : sqrt(transmission);
+        throughput *= scene.getSurface<B>(cast).transmission();
         if (sum(throughput) < blockingThroughput) break;
 
         // The ray keeps its origin: a new one on the surface could be rounded to the near side, and
@@ -83,7 +80,7 @@ public:
           scene_(request.scene),
           listener_(request.listener),
           medium_(scene_.medium<B>()),
-          rayOffset_(tuning::rayStartOffset * scene_.inverseUnitScale) {}
+          rayOffset_(scene_.rayOffset()) {}
 
     void trace() {
         DirectIR& pair = request_.record;

@@ -19,10 +19,6 @@ constexpr uint32_t minConeBudget = 200;
 /// Unlike `std::sqrt`, a single instruction.
 float root(float x) { return sqrt(Vector4(x)).x(); }
 
-Vector4 worldCentre(const PropagationTransducer& transducer) {
-    return transducer.transform.transform(transducer.localCenter);
-}
-
 float worldRadius(const PropagationTransducer& transducer) {
     const auto& [x, y, z] = transducer.transform.basis;
     return transducer.radius * root(std::max({dot3(x, x), dot3(y, y), dot3(z, z)}));
@@ -45,7 +41,7 @@ void startOnSphere(const PropagationTransducer& listener, DirectRay& ray) {
 }
 
 DirectRay rayFromSphere(const PropagationTransducer& listener, Vector4 end) {
-    DirectRay ray = between(worldCentre(listener), end);
+    DirectRay ray = between(listener.worldCenter(), end);
     startOnSphere(listener, ray);
     return ray;
 }
@@ -53,15 +49,15 @@ DirectRay rayFromSphere(const PropagationTransducer& listener, Vector4 end) {
 } // namespace
 
 DirectRay rayToPoint(const PropagationTransducer& listener, const PropagationTransducer& source) {
-    DirectRay ray = rayFromSphere(listener, worldCentre(source));
+    DirectRay ray = rayFromSphere(listener, source.worldCenter());
     ray.weight = 1.0f / (4.0f * pi);
     return ray;
 }
 
 RaysToSphere::RaysToSphere(const PropagationTransducer& listener,
                            const PropagationTransducer& source, uint32_t rayBudget, float gap)
-    : listener_(listener), source_(source), listenerCentre_(worldCentre(listener)) {
-    const DirectRay axis = between(listenerCentre_, worldCentre(source));
+    : listener_(listener), source_(source), listenerCentre_(listener.worldCenter()) {
+    const DirectRay axis = between(listenerCentre_, source.worldCenter());
     frame_ = frameAround(axis.length > 0.0f ? axis.direction : Vector4(0.0f, 0.0f, -1.0f));
 
     const float sourceRadius = worldRadius(source);

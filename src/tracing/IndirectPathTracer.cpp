@@ -45,7 +45,7 @@ std::span<const ConnectionTarget> packTargets(const PropagationScene& scene,
         const PropagationSource& first = scene.sources[scene.members(cluster)[0]];
         const bool isPlainPoint = cluster.memberCount == 1 && first.isPoint() && !first.dtf;
         targets.add(ConnectionTarget{
-            first.transform.transform(first.localCenter), isPlainPoint, cluster.indirectProbability,
+            first.worldCenter(), isPlainPoint, cluster.indirectProbability,
             cluster.weightScale * (isPlainPoint ? first.weightScale : 1.0f), cluster.maxIRLength,
             pair, bidirectional ? &scene.sourcePathCaches[pair] : nullptr});
     }

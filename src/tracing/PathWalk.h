@@ -155,8 +155,7 @@ float chooseEvent(PropagationPath<B>& path, const HitSurface<B>& surface, bool i
         path.response = material.reflection / chance;
         return chance;
     }
-    // A solid is crossed at two surfaces, which share its transmission.
-    path.response = (surface.isThin ? material.transmission : sqrt(material.transmission)) / p;
+    path.response = surface.transmission() / p;
     path.medium = isFront && !surface.isThin ? &material.interior : &outside;
     return p;
 }

@@ -86,7 +86,7 @@ void connectToSource(Junction<B>& junction, const ConnectionTarget& target,
             scene.drawMember(scene.clusterSources[target.pairIndex], random);
         if (!source.isPoint())
             return connectToSurface<B, Bidirectional>(junction, target, source, random);
-        point = source.transform.transform(source.localCenter);
+        point = source.worldCenter();
         weightScale *= source.weightScale;
         if (source.dtf) directional = &source;
     }

@@ -16,7 +16,7 @@ void RoomBox::update(const PropagationTransducer& transducer, const PropagationS
         math::GeometryRay ray;
         ray.origin = start.position;
         ray.direction = start.direction;
-        ray.tMin = tuning::rayStartOffset * scene.inverseUnitScale;
+        ray.tMin = scene.rayOffset();
         if (scene.traceFirstHit(ray)) addPoint(start.position + start.direction * ray.tMax);
     } while (filled_ < pointCount);
 
