@@ -220,10 +220,9 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
         if (member.state) renderPair.feedFrom(*member.state, member.gain, listener_.stamp);
     setPreDelay(index, renderPair, false);
 
-    if (renderPair.targetMode == Mode::binned)
+    // A pair that leaves convolution needs its direct path before the cross-fade begins.
+    if (mode == Mode::binned || renderPair.targetMode == Mode::binned)
         updateDirectPath(renderer_.format_, pair.directIR, startsAtOnce, renderPair.pathRenderer);
-    else
-        renderPair.pathRenderer.loseDirect();
 }
 
 /// The impulse responses from each harmonic to the two ears, which are the HRTF's first channels.

@@ -80,8 +80,7 @@ TEST(HearingByConvolution, IsAsLoudAsPathsAndFadesOverToThem) {
     EXPECT_NEAR(level(4800), 0.128, 0.00128);
 
     s.setFlag(qevAudioContextFlag_PartitionedIR, false);
-    s.update();
-    s.update(); // the direct path comes with the first update of the cross-fade
+    s.update(); // the only one of the cross-fade
     EXPECT_EQ(s.response().frames(), 0u);
     const RenderPair& pair = **s.renderState(listener).renderPairs.begin();
     level(24000);
