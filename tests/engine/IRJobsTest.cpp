@@ -89,6 +89,40 @@ TEST(HearingByConvolution, IsAsLoudAsPathsAndFadesOverToThem) {
     EXPECT_FALSE(pair.isConvolved());
 }
 
+TEST(HearingByConvolution, RingsOutWhenTheSourceHasGoneAndPlaysNoOldSoundOnItsReturn) {
+    ConvolvedScene s;
+    s.setProperty(qevAudioContextProperty_QualityScale, 0.1f);
+    s.addMesh(meshes::box({-5, -5, -5}, {5, 5, 5}), meshes::material(s.context, 0.1f, 0.5f));
+    auto* source = s.addSource({1, 0, -1}, 0.3f);
+    source->flags &= ~qevAudioSourceFlag_PropagationDelay;
+    auto* listener = s.addListener({}, 0.1f);
+    const auto convolve = [&](bool on) {
+        s.setFlag(qevAudioContextFlag_PartitionedIR, on);
+        s.update();
+    };
+    const auto hear = [&](const Samples& sound) { return s.play(source, listener, sound)[0]; };
+
+    // The convolution stands still with noise in it, and the network has time to fall silent.
+    convolve(true);
+    convolve(false);
+    const double sounding = energy(hear(noise(48000)));
+    hear(Samples(4 * 48000));
+    convolve(true);
+    hear(Samples(1024)); // output that was already complete, while the gain is below 5 %
+    EXPECT_LT(energy(hear(Samples(48000))), 1e-9 * sounding);
+
+    // The last tenth of a second comes long after a fade-out would have ended.
+    ASSERT_GT(s.response().frames(), 24000u);
+    const Samples whole = hear(impulse(24000));
+    hear(Samples(s.response().frames()));
+    hear(impulse(480));
+    qevAudio_SceneRemoveSource(s.scene, source);
+    s.update();
+    const Samples orphaned = hear(Samples(24000 - 480));
+    EXPECT_NEAR(energy(std::span(orphaned).last(4800)) / energy(std::span(whole).last(4800)), 1,
+                0.01);
+}
+
 TEST(HearingByConvolution, FollowsTheHeadAndFallsSilentBehindAWall) {
     for (const float radius : {0.0f, 0.3f}) { // interpolated, and in harmonics
         SCOPED_TRACE(radius);
