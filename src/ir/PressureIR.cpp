@@ -18,12 +18,12 @@ size_t directStart(const PropagationPair& pair) {
     return size_t(std::max(0.0f, direct.delayOffset - direct.minDelay) * pair.format.sampleRate);
 }
 
+} // namespace
+
 size_t pressureIRLength(const PropagationPair& pair) {
     const size_t directEnd = hasDirectSound(pair) ? directStart(pair) + Crossover::fftSize : 0;
     return std::max<size_t>(pair.partitionedIR.length, directEnd);
 }
-
-} // namespace
 
 void growNoiseFor(const PropagationPair& pair, Crossover& crossover) {
     const size_t order = pair.format.shOrder;

@@ -41,11 +41,13 @@ struct PressureIRRequest {
     Head head{};
 };
 
+/// In samples: as long as the pair's partitions, or as the direct sound if that is longer.
+size_t pressureIRLength(const PropagationPair& pair);
+
 /// Makes the noise long enough for the pair's response. No build may run meanwhile.
 void growNoiseFor(const PropagationPair& pair, Crossover& crossover);
 
-/// Leaves the response in the thread's `irBuffer`. It is as long as the pair's partitions, or as
-/// the direct sound if that is longer.
+/// Leaves the response in the thread's `irBuffer`.
 void buildPressureIR(const PressureIRRequest& request, IRThreadData& thread);
 
 /// Copies it into those of the pair's result entries that ask for it.

@@ -107,10 +107,9 @@ void Renderer::prepareConvolution(ListenerRenderState& listener, const Propagati
 
     const PartitionedFatIR& traced = pair.partitionedIR;
     renderPair.tailTime = float(traced.length) / traced.binsPerSecond;
-    const size_t directEnd =
-        size_t(traced.binsPerSecond * pair.asyncDirectIR.delayOffset) + Crossover::fftSize;
+    // A silent pair too has room for a direct sound: without any, it would keep no input.
     convolution_.prepareIR(context, renderPair.convolutionInstance,
-                           {.sourceEnd = std::max<size_t>(directEnd, traced.length)});
+                           {.sourceEnd = std::max(pressureIRLength(pair), Crossover::fftSize)});
 }
 
 } // namespace qeva

@@ -24,6 +24,7 @@ TEST(HearingByConvolution, GoesOnWhileResponsesAreBuiltAndTheHRTFChanges) {
     qevAudioHRTF longHRTF;
     qevAudio_CreateHRTF(s.context, &longHRTF);
     *longHRTF = impulseSet(2048, {20, 30});
+    s.setFlag(qevAudioContextFlag_IndirectPaths, false);
     s.update();
 
     std::atomic<size_t> blocks = 0;
@@ -46,6 +47,8 @@ TEST(HearingByConvolution, GoesOnWhileResponsesAreBuiltAndTheHRTFChanges) {
     });
 
     for (int step = 0; step < 24; ++step) {
+        // The responses grow from the direct sound to the whole room while they play.
+        if (step == 4) s.setFlag(qevAudioContextFlag_IndirectPaths, true);
         if (step == 12) qevAudio_ListenerSetHRTF(listener, longHRTF);
         listener->transform.translation = {0, 0, 0.02f * float(step)};
         qevAudio_SceneUpdateAsync(s.scene, 0.05f);
