@@ -10,6 +10,34 @@ namespace {
 /// Input taps that an output tap sums when the rate changes.
 constexpr size_t maxTapCount = 31;
 
+/// Whether a delay would push much of its filter out of the set's taps.
+bool hasLongDelays(const HRTF& set) {
+    if (!set.hasDelays()) return false;
+    for (size_t s = 0; s < set.shellCount(); ++s) {
+        const HRTF::Rows& delays = set.shell(s).delays;
+        for (size_t i = 0; i < delays.size(); ++i)
+            if (2.0f * delays[i] > float(set.length())) return true;
+    }
+    return false;
+}
+
+/// Resamples the filters alone, and scales their delays.
+bool convertBesideDelays(const HRTF& set, HRTF& output, size_t length, float sampleRate,
+                         HRTF::ThreadLocalData& scratch) {
+    HRTF undelayed = set;
+    for (size_t s = 0; s < set.shellCount(); ++s) {
+        HRTF::Rows& delays = undelayed.editShell(s).delays;
+        std::fill_n(delays.data(), delays.size(), 0.0f);
+    }
+    if (!undelayed.convertSampleRate(output, length, sampleRate, scratch)) return false;
+    for (size_t s = 0; s < set.shellCount(); ++s) {
+        HRTF::Rows& delays = output.editShell(s).delays;
+        for (size_t i = 0; i < delays.size(); ++i)
+            delays[i] = set.shell(s).delays[i] * sampleRate / set.sampleRate();
+    }
+    return true;
+}
+
 } // namespace
 
 bool HRTF::convertSampleRate(HRTF& output, size_t length, float sampleRate,
@@ -19,6 +47,8 @@ bool HRTF::convertSampleRate(HRTF& output, size_t length, float sampleRate,
         return true;
     }
     if (domain_ == Domain::Time) return convertSampleRateTimeDomain(output, length, sampleRate);
+    if (hasLongDelays(*this))
+        return convertBesideDelays(*this, output, length, sampleRate, scratch);
 
     // Filters rebuilt from magnitudes begin with their peak. Between the samples of a higher rate
     // it rings before that too, and would lose its lows without. What all are late by leaves no

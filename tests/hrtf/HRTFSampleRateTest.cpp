@@ -65,6 +65,19 @@ TEST(HRTFSampleRate, MagnitudesKeepTheirLevelAndDelays) {
     }
 }
 
+TEST(HRTFSampleRate, AnEarSurvivesADelayThatIsLongerThanItsFilter) {
+    HRTF source(2, 32, 48000.0f, HRTF::Representation::Sampled, Domain::Magnitude);
+    HRTF::Shell& shell = addSampledShell(source, {{1, 0, 0}});
+    std::fill_n(shell.filters.data(), shell.filters.size(), 1.0f);
+    shell.delays.row(0)[0] = 0.0f;
+    shell.delays.row(1)[0] = 36.0f; // 0.75 ms, as around a large head
+    HRTF::ThreadLocalData scratch;
+    HRTF output;
+    ASSERT_TRUE(source.convertSampleRate(output, 30, 44100.0f, scratch));
+    for (const size_t ear : {0, 1}) EXPECT_NEAR(*output.shell(0).filter(ear, 0), 1, 0.1);
+    EXPECT_NEAR(output.shell(0).delays.row(1)[0], 33.075f, 0.001f);
+}
+
 TEST(HRTFSampleRate, WhatALowerRateCannotHoldDoesNotFoldBack) {
     std::vector<float> tone(256);
     for (size_t t = 0; t < 256; ++t)
