@@ -66,8 +66,10 @@ void HRTFEffect::process(const float* input, float* left, float* right,
         return;
     }
 
+    // The host's gain is up already. With the factor of a far place, the room would burst out.
+    const bool hasJumpedNear = calculateDistanceFactor() < 0.5f * distanceFactor_;
     int fade = 0;
-    if (update || !rendering_) {
+    if (update || !rendering_ || hasJumpedNear) {
         refreshDirectAndEarlyReflections();
         if (rendering_) fade = std::min(blendLength_, frames);
     }
@@ -79,12 +81,15 @@ void HRTFEffect::process(const float* input, float* left, float* right,
     rendering_ = true;
 }
 
+float HRTFEffect::calculateDistanceFactor() const {
+    if (settings.attenuated) return 1.0f;
+    return std::min(1.0f / settings.attenuation.gain(distance_), kLargestDistanceFactor);
+}
+
 void HRTFEffect::refreshDirectAndEarlyReflections() {
     const auto offset = context_.listener.transform(position_, ListenerTransformMode::Offset);
     distance_ = offset.length();
-    const float attenuation = settings.attenuation.gain(distance_);
-    distanceFactor_ =
-        settings.attenuated ? 1.0f : std::min(1.0f / attenuation, kLargestDistanceFactor);
+    distanceFactor_ = calculateDistanceFactor();
 
     const float offAxisAngle = calculateAngle(rotation_.forward, offset * -1.0f);
     Room::Bands directivity = Room::kOmniDirectivity;
@@ -95,7 +100,8 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
         context_.activeRoom().calculateSourcePressureLevel(distance_, directivity);
     roomSourceLevel_ = std::accumulate(levels.begin(), levels.end(), 0.0f) / Room::kBands;
 
-    refreshEars(settings.gain * (settings.attenuated ? attenuation : 1.0f), offAxisAngle);
+    const float attenuation = settings.attenuated ? settings.attenuation.gain(distance_) : 1.0f;
+    refreshEars(settings.gain * attenuation, offAxisAngle);
 
     AcousticPaths paths{};
     if (reflectionsEnabled_) {

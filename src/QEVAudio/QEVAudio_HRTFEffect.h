@@ -56,7 +56,8 @@ public:
     void setBlendLength(int samples);
 
     /// Writes one block for each ear and adds the reflections to the ring, which may be null. Only
-    /// the first block refreshes by itself. Without a position, both ears get the input as it is.
+    /// the first block refreshes by itself, and one in which the source has jumped much nearer.
+    /// Without a position, both ears get the input as it is.
     void process(const float* input, float* left, float* right,
                  AmbisonicAcousticPathRingBuffer* ring, int frames, bool update);
 
@@ -79,6 +80,7 @@ public:
     float calculateSphericalHarmonicProjection(const float* pattern) const;
 
 private:
+    float calculateDistanceFactor() const;
     void refreshDirectAndEarlyReflections();
     void refreshEars(float gain, float offAxisAngle);
 

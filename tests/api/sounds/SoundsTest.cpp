@@ -121,6 +121,30 @@ TEST(Sounds, DoNotBurstOutWhenTheyJumpAway) {
     EXPECT_LT(after, before);
 }
 
+/// With blocks of 256 a voice is refreshed in every third. Its send undoes the host's attenuation,
+/// and is 140 times as high for the far place.
+TEST(Sounds, DoNotBurstOutWhenTheyComeNearBetweenTwoRefreshes) {
+    const std::vector<float> input = noise(256), silence(256);
+    for (const bool pauses : {false, true}) {
+        const auto answerAfter = [&](float metres) {
+            SoundWorld world(256, 1);
+            world.enable(qevAudioEnable_LateReverberation);
+            qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -metres);
+            for (int block = 0; block < 13; ++block) {
+                world.render(0, pauses && block > 5 ? nullptr : silence.data());
+                world.mixIn();
+            }
+            qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
+            world.render(0, input.data());
+            std::ranges::fill(world.left, 0.0f);
+            for (int block = 0; block < 20; ++block) world.mixIn();
+            return std::inner_product(world.left.begin(), world.left.end(), world.left.begin(),
+                                      0.0);
+        };
+        EXPECT_NEAR(answerAfter(200) / answerAfter(1), 1, 1e-3) << "pauses: " << pauses;
+    }
+}
+
 TEST(Sounds, RingOutWithoutInput) {
     SoundWorld world(64);
     const std::vector<float> input = noise(64);
