@@ -1,20 +1,16 @@
 #include <gmock/gmock.h>
 
-#include <numeric>
-
 #include "api/Meshes.h"
 #include "module/GameMixer.h"
 #include "plugin/XAQ_Global.h"
+#include "render/Signals.h"
 
 // A script gives the mixer's effects their geometry. It negates the mixer's z.
 
 namespace {
 
+using signals::energy;
 using testing::Each;
-
-double energy(const std::vector<float>& samples) {
-    return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0);
-}
 
 class ModuleGeometry : public testing::Test {
 protected:

@@ -1,23 +1,20 @@
 #include <cmath>
 #include <functional>
 #include <numbers>
-#include <numeric>
 
 #include "TracedWorld.h"
 #include "platform/AllocationCount.h"
 #include "platform/CountingAllocator.h"
+#include "render/Signals.h"
 
 namespace {
 
+using signals::energy;
 using testing::Each;
 using testing::FloatNear;
 using testing::Pointwise;
 
 constexpr int frames = 512;
-
-double energy(const std::vector<float>& samples) {
-    return std::inner_product(samples.begin(), samples.end(), samples.begin(), 0.0);
-}
 
 double decibels(double energyRatio) { return 10 * std::log10(energyRatio); }
 
