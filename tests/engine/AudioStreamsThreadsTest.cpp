@@ -95,4 +95,73 @@ TEST(Hearing, GoesOnWhileSourcesComeAndGoAndTheBackgroundHalfIsHeld) {
     qevAudio_DestroyListener(listener);
 }
 
+/// No background half is waited for, so the listeners change scenes, and scenes and listeners go,
+/// while those of their old scenes still build responses.
+TEST(Hearing, GoesOnWhileListenersChangeScenesAndTheSampleRateChanges) {
+    qevAudioContextConfiguration configuration = TestScene::repeatable(4, 0, 0);
+    configuration.sampleRate = 4000;
+    TestScene s(configuration);
+    s.setProperty(qevAudioContextProperty_QualityScale, 0.01f);
+    s.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 3);
+    const qevAudioObject room = s.addMesh(meshes::box({-4, -2, -4}, {4, 2, 4}));
+    const qevAudioSource sources[] = {s.addSource({1, 0, 0}), s.addSource({-2, 1, 3}),
+                                      s.addSource({0, 0, -3})};
+    qevAudio_SourceSetFlag(sources[0], qevAudioSourceFlag_OwnOutput, true);
+    const qevAudioListener inBoth = s.addListener({}, 0, qevAudioChannelLayout_Binaural, 2);
+    const qevAudioListener moving = s.addListener();
+
+    const auto newScene = [&] {
+        qevAudioScene scene;
+        qevAudio_CreateScene(s.context, &scene, nullptr);
+        qevAudio_SceneAddObject(scene, room);
+        for (const qevAudioSource source : sources) qevAudio_SceneAddSource(scene, source);
+        qevAudio_SceneAddListener(scene, inBoth);
+        return scene;
+    };
+    qevAudioScene scenes[] = {s.scene, newScene()};
+
+    constexpr size_t steps = 300;
+    std::barrier nextStep(2);
+    double heard[3] = {};
+    std::thread audio([&] {
+        const Samples sound = noise(200);
+        for (size_t step = 0; step < steps; ++step) {
+            Samples own(2 * sound.size()), ears(2 * sound.size()), field(4 * sound.size());
+            qevAudio_SourceReadWriteInterleaved(sources[0], inBoth, 1, 2, sound.size(),
+                                                sound.data(), own.data());
+            for (const qevAudioSource source : {sources[1], sources[2]})
+                qevAudio_SourceWriteInterleaved(source, 1, sound.size(), sound.data());
+            qevAudio_ListenerReadInterleaved(inBoth, 2, sound.size(), ears.data());
+            qevAudio_ListenerReadInterleaved(moving, 4, sound.size(), field.data());
+            heard[0] += energy(own), heard[1] += energy(ears), heard[2] += energy(field);
+            nextStep.arrive_and_wait();
+        }
+    });
+
+    size_t home = 0; // of the moving listener
+    for (size_t step = 0; step < steps; ++step) {
+        if (step % 7 == 6) {
+            qevAudio_SceneRemoveListener(scenes[home], moving);
+            qevAudio_SceneAddListener(scenes[home ^= 1], moving);
+        }
+        if (step % 41 == 40 && home == 0)
+            qevAudio_DestroyScene(std::exchange(scenes[1], newScene()));
+        if (step % 100 == 50) qevAudio_SetSampleRate(s.context, step == 150 ? 0 : 2000 + step);
+        if (step == 155) qevAudio_SetSampleRate(s.context, 4000);
+        s.setFlag(qevAudioContextFlag_PartitionedIR, step % 30 < 20);
+
+        const qevAudioListener passing = step % 5 == 0 ? s.addListener({2, 0, 0}) : nullptr;
+        qevAudio_SceneUpdateAsync(scenes[home], 0.05f);
+        if (step % 3 == 0) qevAudio_SceneUpdateAsync(scenes[home ^ 1], 0.15f);
+        if (passing) {
+            qevAudio_SceneRemoveListener(s.scene, passing);
+            qevAudio_DestroyListener(passing);
+        }
+        nextStep.arrive_and_wait();
+    }
+    audio.join();
+
+    for (const double total : heard) EXPECT_TRUE(total > 0 && std::isfinite(total)) << total;
+}
+
 } // namespace
