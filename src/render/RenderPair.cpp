@@ -60,22 +60,20 @@ void RenderPair::setPreDelay(float delay, float rate, bool atOnce) {
 }
 
 void RenderPair::jumpToMode(Mode newMode) {
-    mode = targetMode = newMode;
+    targetMode = newMode;
     parametricGain.jumpTo(newMode == Mode::binned);
     convolutionGain.jumpTo(newMode == Mode::partitioned);
 }
 
 bool RenderPair::fadeToMode(Mode newMode) {
-    if (!parametricGain.isRamping() && !convolutionGain.isRamping()) mode = targetMode;
-    if (newMode == targetMode) return false;
+    if (std::exchange(targetMode, newMode) == newMode) return false;
 
-    targetMode = newMode;
-    const bool toParametric = newMode == Mode::binned;
-    (toParametric ? parametricGain : convolutionGain)
-        .rampTo(1.0f, tuning::modeFadeInTime, sampleRate);
-    (toParametric ? convolutionGain : parametricGain)
-        .rampTo(0.0f, tuning::modeFadeOutTime, sampleRate);
-    return mode != newMode;
+    GainRamp& rising = newMode == Mode::binned ? parametricGain : convolutionGain;
+    GainRamp& falling = newMode == Mode::binned ? convolutionGain : parametricGain;
+    const bool wasIdle = rising.isSilent();
+    rising.rampTo(1.0f, tuning::modeFadeInTime, sampleRate);
+    falling.rampTo(0.0f, tuning::modeFadeOutTime, sampleRate);
+    return wasIdle;
 }
 
 void RenderPair::resetParametric() {

@@ -92,8 +92,8 @@ struct RenderPair {
     AudioBuffer signal;
     DelayFilter preDelay;
 
-    Mode mode = Mode::binned;       ///< where the last cross-fade has ended
-    Mode targetMode = Mode::binned; ///< where the running one leads
+    /// Where the running cross-fade leads, or the last one has ended.
+    Mode targetMode = Mode::binned;
 
     GainRamp parametricGain;
     BandRing ring;

@@ -147,7 +147,6 @@ TEST(Renderer, CrossFadesBetweenModes) {
     const auto switchTo = [&](Mode mode) {
         pair.mode = mode;
         s.update();
-        s.update();
     };
     const auto gainAfter = [&](float seconds) { return s.play(constant(seconds)).back() / omniY; };
 
@@ -166,6 +165,25 @@ TEST(Renderer, CrossFadesBetweenModes) {
     EXPECT_NEAR(gainAfter(0.25f), 1, 0.01f);
 }
 
+/// As one does that ranks last among those that can be convolved.
+TEST(Renderer, KeepsTheSoundOfAPairThatWaversBetweenModes) {
+    HandMadeScene s;
+    PropagationPair& pair = s.addPair(0);
+    s.setDirect(pair, 1, ahead, 0);
+    s.addReflection(pair, 1, 1, ahead, 0.1f);
+    pair.mode = Mode::partitioned;
+    s.update();
+    pair.mode = Mode::binned;
+    s.update();
+    s.play(constant(0.5f));
+
+    for (int turn = 0; turn < 4; ++turn) {
+        pair.mode = turn % 2 ? Mode::binned : Mode::partitioned;
+        s.update();
+        for (const float sample : s.play(constant(0.05f))) ASSERT_GT(sample / omniY, 1.75f) << turn;
+    }
+}
+
 TEST(Renderer, PlaysNoOldSoundWhenAPairReturnsFromConvolution) {
     HandMadeScene s;
     PropagationPair& pair = s.addPair(0);
@@ -178,7 +196,6 @@ TEST(Renderer, PlaysNoOldSoundWhenAPairReturnsFromConvolution) {
     EXPECT_GT(energy(s.play(noise(50000))), 0);
 
     pair.mode = Mode::binned;
-    s.update();
     s.update();
     EXPECT_EQ(energy(s.play(silence(0.5f))), 0);
 }
@@ -206,6 +223,24 @@ TEST(Renderer, FadesAPairsOnlySourceOutInAStraightLine) {
     s.updateSync(false);
     EXPECT_EQ(s.listener().renderPairs.size(), 1u) << "a background half may still use it";
     s.update();
+    EXPECT_EQ(s.listener().renderPairs.size(), 0u);
+}
+
+/// That of the scene which the listener has left, while its new scene has full updates.
+TEST(Renderer, DeletesNoPairWhileABackgroundHalfRuns) {
+    HandMadeScene s;
+    s.addPair().mode = Mode::partitioned;
+    s.updateSync();
+    s.renderer.updateAsync(s.scene);
+
+    s.scene.listeners[0].pairCount = 0;
+    for (int i = 0; i < 30; ++i) s.updateSync();
+    s.scene.sampleRate /= 2;
+    s.updateSync();
+    EXPECT_EQ(s.listener().renderPairs.size(), 1u);
+
+    s.renderer.endAsyncUpdate();
+    s.updateSync();
     EXPECT_EQ(s.listener().renderPairs.size(), 0u);
 }
 
