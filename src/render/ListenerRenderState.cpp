@@ -45,7 +45,8 @@ Shared<RenderPair> ListenerRenderState::removeRenderPair(uint32_t index, Convolu
     Shared<RenderPair> pair = std::move(renderPairs[index]);
     renderPairs.remove(index);
     pair->dropAllSources();
-    convolution.deleteInstance(convolutionContextOf(*pair), pair->convolutionInstance);
+    convolution.deleteInstance(convolutionContextOf(*pair), pair->convolutionInstance,
+                               &pair->convolutionRemains);
     convolution.deleteContext(pair->convolutionContext);
     return pair;
 }

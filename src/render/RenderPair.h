@@ -107,6 +107,8 @@ struct RenderPair {
     /// Its instance has been given an impulse response. Before that, convolution is silent and
     /// there is nothing to fade from.
     bool hasResponse = false;
+    /// Of its instance, once that is deleted: they go with the pair, outside the render lock.
+    Convolution::Remains convolutionRemains;
 
 private:
     void removeEntry(uint32_t index);

@@ -43,9 +43,11 @@ size_t Convolution::newInstance(size_t context, const InstanceRequest& request) 
     return instances.addNew(request, instances.size() * contexts_[context].firstSize);
 }
 
-bool Convolution::deleteInstance(size_t context, size_t instance) {
-    if (!findInstance(context, instance)) return false;
-    contexts_[context].instances.remove(instance);
+bool Convolution::deleteInstance(size_t contextId, size_t instanceId, Remains* remains) {
+    Instance* instance = findInstance(contextId, instanceId);
+    if (!instance) return false;
+    if (remains) instance->leaveLevelsTo(*remains);
+    contexts_[contextId].instances.remove(instanceId);
     return true;
 }
 

@@ -62,6 +62,8 @@ public:
         AudioBuffer* output = nullptr;      ///< Gets the shape of the result.
     };
 
+    class Remains;
+
     Convolution();
     ~Convolution();
     Convolution(const Convolution&) = delete;
@@ -77,7 +79,8 @@ public:
 
     /// `none` if there is no such context.
     size_t newInstance(size_t context, const InstanceRequest& request);
-    bool deleteInstance(size_t context, size_t instance);
+    /// With `remains`, the bulk of its memory is left in those.
+    bool deleteInstance(size_t context, size_t instance, Remains* remains = nullptr);
     void clearInstances(size_t context);
     size_t getInstanceCount() const;
     size_t getInstanceCount(size_t context) const;
@@ -116,6 +119,19 @@ private:
     ThreadPool threadPool_;
     PersistentPool<Context, 1, size_t> contexts_;
     Mutex additionLock_; // guards the tables of contexts and instances, which move as they grow
+};
+
+/// The spectra of deleted instances. Freeing a long response's takes tenths of a millisecond, so
+/// a caller that deletes under the audio thread's lock lets these go after it.
+class Convolution::Remains {
+public:
+    Remains() = default;
+    Remains(const Remains&) = delete;
+    ~Remains();
+
+private:
+    friend Instance;
+    ArrayList<FDL*> levels_;
 };
 
 } // namespace qeva

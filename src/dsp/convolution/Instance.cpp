@@ -26,6 +26,15 @@ void Convolution::Instance::resetInput() {
     for (FDL* level : levels_) level->resetInput();
 }
 
+void Convolution::Instance::leaveLevelsTo(Remains& remains) {
+    for (FDL* level : levels_) remains.levels_.addNew(level);
+    levels_.clear();
+}
+
+Convolution::Remains::~Remains() {
+    for (FDL* level : levels_) Allocator::destroy(level);
+}
+
 void Convolution::Instance::updateIR(const IRSpan& span) {
     for (FDL* level : levels_) level->updateIR(span, !hasResponse_);
     hasResponse_ |= span.begin < span.end;

@@ -23,6 +23,8 @@ public:
     /// Makes room for a response of this length, as far as the level can.
     void growLevel(size_t index, size_t length) { levels_[index]->grow(length); }
     void resetInput();
+    /// Only to be destroyed afterwards.
+    void leaveLevelsTo(Remains& remains);
 
     void updateIR(const IRSpan& span);
 

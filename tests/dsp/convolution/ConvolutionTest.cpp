@@ -261,4 +261,17 @@ TEST(Convolution, AnswersForWhatDoesNotExist) {
     EXPECT_EQ(engine.getInstanceCount(), 1u);
 }
 
+TEST(Convolution, LeavesTheBulkOfADeletedInstanceToItsRemains) {
+    const CountingAllocator memory;
+    Convolver convolver;
+    convolver.setIR({{96000, 1}});
+    const size_t playing = memory.liveBytes;
+    {
+        qeva::Convolution::Remains remains;
+        convolver.engine.deleteInstance(convolver.context, convolver.instance, &remains);
+        EXPECT_GT(memory.liveBytes, playing * 9 / 10);
+    }
+    EXPECT_LT(memory.liveBytes, playing / 10);
+}
+
 } // namespace
