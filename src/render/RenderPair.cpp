@@ -26,9 +26,9 @@ void RenderPair::feedFrom(SourceRenderState& source, float gain, uint32_t listen
         std::find_if(sources.begin(), sources.end(),
                      [&](const RenderPairSource& each) { return each.source == &source; });
     if (entry == sources.end()) {
-        const bool isOnlyPair = ++source.pairCount == 1;
-        entry = sources.addNew(
-            RenderPairSource{&source, source.newCursor(), GainRamp(isOnlyPair ? gain : 0.0f), 0});
+        const GainRamp start(source.pairCount == 0 ? gain : 0.0f);
+        entry = sources.addNew(RenderPairSource{&source, source.newCursor(), start, 0});
+        ++source.pairCount;
     }
     entry->stamp = listenerStamp;
     entry->gain.steerTo(gain, tuning::sourceGainRiseTime, tuning::sourceGainFallTime, sampleRate);

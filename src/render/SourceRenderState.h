@@ -30,8 +30,11 @@ public:
     /// As if an empty block had been written.
     void dropBlock();
 
-    /// Stands where the present block has been read to, so that no sound is played twice.
-    Cursor newCursor() const { return {writeCount_, framesRead_, framesRead_ >= block_.frames()}; }
+    /// Stands where the present block has been read to, so that no sound is played twice. With no
+    /// pair to keep in step with, it takes the next block from its start.
+    Cursor newCursor() const {
+        return {writeCount_, framesRead_, framesRead_ >= block_.frames() || pairCount == 0};
+    }
     /// Up to so many frames; none once the block is used up. A cursor that a write overtakes goes
     /// on at its position in the new block.
     Frames read(Cursor& cursor, size_t maxFrames);

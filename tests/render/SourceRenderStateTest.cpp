@@ -72,4 +72,17 @@ TEST(SourceRenderState, GivesEachBlockToEachCursorOnce) {
     EXPECT_THAT(read(source, first, 8), IsEmpty());
 }
 
+TEST(SourceRenderState, StartsANewCursorInMidBlockOnlyToKeepStepWithAnother) {
+    for (const size_t otherPairs : {0, 1}) {
+        SourceRenderState source(1);
+        auto before = source.newCursor();
+        write(source, {1, 2, 3});
+        read(source, before, 2);
+        source.pairCount = otherPairs;
+        auto cursor = source.newCursor();
+        write(source, {4, 5, 6});
+        EXPECT_THAT(read(source, cursor, 1), ElementsAre(otherPairs ? 6 : 4));
+    }
+}
+
 } // namespace
