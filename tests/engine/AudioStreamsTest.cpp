@@ -183,6 +183,9 @@ TEST(Hearing, ABlockIsHeardAtOnceAndOnlyOnce) {
     s.update();
     EXPECT_THAT(s.play(nullptr, s.listener, Samples(2400))[0], Each(0)) << "a reset drops it";
     EXPECT_NEAR(s.level(1440), levelAtTwoMetres, 0.002) << "and then it doesn't fade in";
+
+    s.context->resetSource(s.source);
+    EXPECT_LT(s.level(4800), 1e-6) << "it is in no pair until the next update";
 }
 
 TEST(Hearing, ANewSoundKeepsItsAttackWhenALightRefreshHasMadeItsPair) {

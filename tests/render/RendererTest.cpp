@@ -18,6 +18,11 @@ constexpr float omniY = 0.2820948f;
 Samples silence(float seconds) { return Samples(size_t(seconds * rate)); }
 Samples constant(float seconds) { return Samples(size_t(seconds * rate), 1.0f); }
 
+/// Of all paths together, at the end of a constant that lasts so long.
+float gainAfter(HandMadeScene& s, float seconds) {
+    return s.play(constant(seconds)).back() / omniY;
+}
+
 TEST(Renderer, DelaysPathsFromTheDirectSoundOn) {
     const struct {
         float direct, reflected;
@@ -39,6 +44,19 @@ TEST(Renderer, DelaysPathsFromTheDirectSoundOn) {
         EXPECT_EQ(onset(heard, firstPulse + 500, 0.005f), firstPulse + 960);
         EXPECT_NEAR(heard[firstPulse + 960] / heard[firstPulse], 0.5f, 0.002f);
     }
+}
+
+TEST(Renderer, FollowsTheDelayOfAFastSource) {
+    HandMadeScene s;
+    PropagationPair& pair = s.addPair();
+    s.setDirect(pair, 1, ahead, 0.01f);
+    s.update();
+    s.setDirect(pair, 1, ahead, 0.1f);
+    pair.directIR.dopplerRatio = 0.05f;
+    s.update();
+    s.play(silence(0.2f));
+    // The delay has grown to 960 frames, and grows on while the pulse is under way.
+    EXPECT_NEAR(onset(s.play(impulse(2000))), 960 / 0.95, 1);
 }
 
 /// A constant passes through the lowest band alone, and unchanged.
@@ -67,6 +85,36 @@ TEST(Renderer, GivesEachPathItsDirectionAtAllBandCountsAndOrders) {
             EXPECT_NEAR(frame[n], expected, 0.01f) << bands << " bands, channel " << n;
         }
     }
+}
+
+TEST(Renderer, FadesOutPathsThatAreNoLongerFound) {
+    HandMadeScene s;
+    PropagationPair& pair = s.addPair();
+    s.setDirect(pair, 4, ahead, 0);
+    s.addReflection(pair, 1, 1, ahead, 0.01f);
+    s.update();
+    EXPECT_NEAR(gainAfter(s, 0.2f), 3, 0.01f);
+
+    pair.directIR.reset();
+    s.update();
+    EXPECT_NEAR(gainAfter(s, 0.01f), 2, 0.02f) << "half way";
+    EXPECT_NEAR(gainAfter(s, 0.02f), 1, 0.01f);
+    pair.earlyIR.selectedCount = 0;
+    s.update();
+    EXPECT_EQ(gainAfter(s, 0.03f), 0);
+}
+
+TEST(Renderer, LowersTheListenersGainSlowlyAndRaisesItFast) {
+    HandMadeScene s;
+    s.setDirect(s.addPair(), 1, ahead, 0);
+    s.update();
+    s.scene.listeners[0].outputGain = 0;
+    s.update();
+    EXPECT_NEAR(gainAfter(s, 0.1f), 0.5f, 0.01f);
+    EXPECT_EQ(gainAfter(s, 0.11f), 0);
+    s.scene.listeners[0].outputGain = 2;
+    s.update();
+    EXPECT_NEAR(gainAfter(s, 0.025f), 1, 0.01f);
 }
 
 /// A pair with a result that asks for both spectra.
@@ -148,21 +196,21 @@ TEST(Renderer, CrossFadesBetweenModes) {
         pair.mode = mode;
         s.update();
     };
-    const auto gainAfter = [&](float seconds) { return s.play(constant(seconds)).back() / omniY; };
 
     pair.mode = Mode::partitioned;
     s.updateSync(false);
-    EXPECT_EQ(gainAfter(0.1f), 0);
+    EXPECT_EQ(gainAfter(s, 0.1f), 0);
     pair.mode = Mode::binned;
     s.updateSync();
-    EXPECT_NEAR(gainAfter(0.05f), 1, 0.01f) << "without a response there is nothing to fade from";
+    EXPECT_NEAR(gainAfter(s, 0.05f), 1, 0.01f)
+        << "without a response there is nothing to fade from";
 
     switchTo(Mode::partitioned);
-    EXPECT_NEAR(gainAfter(0.5f), 0.5f, 0.01f);
+    EXPECT_NEAR(gainAfter(s, 0.5f), 0.5f, 0.01f);
     switchTo(Mode::binned);
-    EXPECT_NEAR(gainAfter(0.001f), 0.5f, 0.01f) << "it turns round with its sound kept";
-    EXPECT_NEAR(gainAfter(0.25f), 0.75f, 0.01f);
-    EXPECT_NEAR(gainAfter(0.25f), 1, 0.01f);
+    EXPECT_NEAR(gainAfter(s, 0.001f), 0.5f, 0.01f) << "it turns round with its sound kept";
+    EXPECT_NEAR(gainAfter(s, 0.25f), 0.75f, 0.01f);
+    EXPECT_NEAR(gainAfter(s, 0.25f), 1, 0.01f);
 }
 
 /// As one does that ranks last among those that can be convolved.
@@ -224,6 +272,42 @@ TEST(Renderer, FadesAPairsOnlySourceOutInAStraightLine) {
     EXPECT_EQ(s.listener().renderPairs.size(), 1u) << "a background half may still use it";
     s.update();
     EXPECT_EQ(s.listener().renderPairs.size(), 0u);
+}
+
+TEST(Renderer, KeepsAStalePairForAsLongAsItsTailIsRead) {
+    HandMadeScene s;
+    s.setDecay(s.addPair(), 3, 1, ahead);
+    s.update();
+    s.scene.listeners[0].pairCount = 0;
+    for (int i = 0; i < 40; ++i) {
+        s.update();
+        s.play(silence(0.05f));
+    }
+    EXPECT_EQ(s.listener().renderPairs.size(), 1u);
+}
+
+/// As for a listener that comes back to a scene.
+TEST(Renderer, GivesAPairANewRenderPairWhenItsOwnHasRungOutOrIsGone) {
+    HandMadeScene s;
+    s.setDirect(s.addPair(), 1, ahead, 0);
+    s.setDirect(s.addPair(), 4, ahead, 0);
+    const auto list = [&](uint32_t first, uint32_t count) {
+        s.scene.listeners[0].firstPair = first;
+        s.scene.listeners[0].pairCount = count;
+        s.update();
+    };
+    list(0, 1);
+    list(0, 0);
+    s.play(constant(0.1f)); // half of its fade
+    list(0, 1);
+    EXPECT_NEAR(gainAfter(s, 0.2f), 1, 0.01f);
+
+    list(0, 0);
+    s.play(constant(0.3f));
+    list(1, 1);
+    ASSERT_EQ(s.pairs[0].renderIndex, s.pairs[1].renderIndex);
+    list(0, 2);
+    EXPECT_NEAR(gainAfter(s, 0.2f), 3, 0.01f);
 }
 
 /// That of the scene which the listener has left, while its new scene has full updates.
