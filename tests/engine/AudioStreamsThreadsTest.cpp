@@ -151,8 +151,12 @@ TEST(Hearing, GoesOnWhileListenersChangeScenesAndTheSampleRateChanges) {
         s.setFlag(qevAudioContextFlag_PartitionedIR, step % 30 < 20);
 
         const qevAudioListener passing = step % 5 == 0 ? s.addListener({2, 0, 0}) : nullptr;
-        qevAudio_SceneUpdateAsync(scenes[home], 0.05f);
-        if (step % 3 == 0) qevAudio_SceneUpdateAsync(scenes[home ^ 1], 0.15f);
+        {
+            std::jthread other;
+            if (step % 3 == 0)
+                other = std::jthread(qevAudio_SceneUpdateAsync, scenes[home ^ 1], 0.15f);
+            qevAudio_SceneUpdateAsync(scenes[home], 0.05f);
+        }
         if (passing) {
             qevAudio_SceneRemoveListener(s.scene, passing);
             qevAudio_DestroyListener(passing);
