@@ -121,7 +121,7 @@ private:
     Mutex additionLock_; // guards the tables of contexts and instances, which move as they grow
 };
 
-/// The spectra of deleted instances. Freeing a long response's takes tenths of a millisecond, so
+/// The spectra of a deleted instance. Freeing a long response's takes tenths of a millisecond, so
 /// a caller that deletes under the audio thread's lock lets these go after it.
 class Convolution::Remains {
 public:

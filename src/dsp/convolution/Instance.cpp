@@ -26,10 +26,7 @@ void Convolution::Instance::resetInput() {
     for (FDL* level : levels_) level->resetInput();
 }
 
-void Convolution::Instance::leaveLevelsTo(Remains& remains) {
-    for (FDL* level : levels_) remains.levels_.addNew(level);
-    levels_.clear();
-}
+void Convolution::Instance::leaveLevelsTo(Remains& remains) { std::swap(levels_, remains.levels_); }
 
 Convolution::Remains::~Remains() {
     for (FDL* level : levels_) Allocator::destroy(level);
