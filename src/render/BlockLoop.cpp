@@ -1,3 +1,5 @@
+#include <algorithm>
+
 #include "render/OutputMixing.h"
 #include "render/Renderer.h"
 
@@ -7,6 +9,22 @@
 //                               └→ convolution with the pair's impulse response ───────────┘
 
 namespace qeva {
+
+namespace {
+
+/// Sounds that come and go in a hall leave dozens of pairs ringing out, each as dear as one that
+/// plays. Most of them are masked by the younger ones long before their end.
+void endMaskedTails(ListenerRenderState& listener) {
+    float total = 0.0f;
+    for (const RenderPair* pair : listener.readPairs) total += pair->tailMeter.energy();
+    for (RenderPair* pair : listener.readPairs) {
+        const TailMeter& meter = pair->tailMeter;
+        if (meter.hasSettled() && meter.energy() <= tuning::maskedTailShare * total)
+            pair->tailTime = 0.0f;
+    }
+}
+
+} // namespace
 
 void Renderer::readListenerAudio(ListenerRenderState& listener, WeakAudioBuffer& output) {
     renderAudio(listener, nullptr, output);
@@ -59,15 +77,27 @@ void Renderer::renderAudio(ListenerRenderState& listener, const SourceRenderStat
 /// Fills the bus with the pairs' paths and reverberation.
 void Renderer::renderParametric(ListenerRenderState& listener, size_t frames) {
     listener.shBus.silence(format_.busHarmonics(), frames);
+    const auto isTail = [&](const RenderPair* pair) {
+        return listener.isStale(*pair) && !pair->hasRungOut && !pair->isConvolved();
+    };
+    const bool hasManyTails =
+        size_t(std::ranges::count_if(listener.readPairs, isTail)) > tuning::maxUnmeteredTails;
+
     for (RenderPair* pair : listener.readPairs) {
-        if (pair->parametricGain.isRamping()) {
+        const bool isMetered = hasManyTails && isTail(pair) && !pair->parametricGain.isSilent();
+        if (pair->parametricGain.isRamping() || isMetered) {
             fadingField_.silence(format_.busHarmonics(), frames);
             pair->renderParametric(fadingField_, pathScratch_);
             mixChannels(fadingField_, pair->parametricGain, listener.shBus);
         } else if (!pair->parametricGain.isSilent()) { // at rest it is 0 or 1
             pair->renderParametric(listener.shBus, pathScratch_);
         }
+        if (isMetered)
+            pair->tailMeter.measure(fadingField_.channel(0), frames, pair->sampleRate);
+        else
+            pair->tailMeter = {};
     }
+    if (hasManyTails) endMaskedTails(listener);
 }
 
 /// Convolves the bus with the HRTF and the pairs with their impulse responses, each in place.

@@ -7,6 +7,7 @@
 #include "render/PathRenderer.h"
 #include "render/RenderFormat.h"
 #include "render/SourceRenderState.h"
+#include "render/TailMeter.h"
 #include "scene/pairs/PropagationPair.h"
 
 namespace qeva {
@@ -82,6 +83,7 @@ struct RenderPair {
     float tailTime = 0.0f;
     /// The tail is over. No update takes it up again.
     bool hasRungOut = false;
+    TailMeter tailMeter; ///< runs only while it is one of very many that ring out
     /// Whether a read has rendered it since the last update, and else for how many seconds of
     /// updates none has while it was stale.
     bool wasRead = false;

@@ -126,7 +126,7 @@ private:
 
     // The block loop's.
     PathRenderer::Scratch pathScratch_;
-    AudioBuffer fadingField_; ///< one pair's share of the bus, while its gain ramps
+    AudioBuffer fadingField_; ///< one pair's share of the bus, while it ramps or is metered
 
     // The background half's.
     PairReverberation::Scratch reverberationScratch_;

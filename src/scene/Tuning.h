@@ -81,4 +81,9 @@ constexpr float maxPreDelay = 0.2f;
 constexpr float maxPathDelay = 0.2f;
 constexpr float maxDelayRate = 0.005f; ///< seconds of delay for each second that passes
 
+// Where more pairs than this ring out at once, those end that have less than this share of their
+// energy: 30 dB less.
+constexpr size_t maxUnmeteredTails = 16;
+constexpr float maskedTailShare = 0.001f;
+
 } // namespace qeva::tuning

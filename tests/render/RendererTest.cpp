@@ -328,6 +328,29 @@ TEST(Renderer, DeletesNoPairWhileABackgroundHalfRuns) {
     EXPECT_EQ(s.listener().renderPairs.size(), 0u);
 }
 
+TEST(Renderer, EndsMaskedTailsWhenManyRingOut) {
+    const struct {
+        int faintPairs;
+        float theirEnergy; ///< beside one pair of 1
+        int stillRinging;
+    } cases[] = {{15, 1e-4f, 16}, {16, 1e-4f, 1}, {16, 1e-2f, 17}};
+    for (const auto& each : cases) {
+        HandMadeScene s(4, 1, 1);
+        s.setDecay(s.addPair(), 3, 1, ahead);
+        for (int i = 0; i < each.faintPairs; ++i)
+            s.setDecay(s.addPair(), 3, each.theirEnergy, ahead);
+        s.update();
+        s.play(noise(4800));
+
+        s.scene.listeners[0].pairCount = 0;
+        s.updateSync();
+        s.play(Samples(36000));
+        int ringing = 0;
+        for (const auto& pair : s.listener().renderPairs) ringing += !pair->isFinished();
+        EXPECT_EQ(ringing, each.stillRinging) << each.faintPairs << " at " << each.theirEnergy;
+    }
+}
+
 TEST(Renderer, HearsASourceOnceWhileItMovesToAnotherPair) {
     HandMadeScene s;
     for (int i = 0; i < 2; ++i) s.setDirect(s.addPair(), 1, ahead, 0);
