@@ -1,6 +1,7 @@
 # make demo    build the module and hear it; SOUND=file.wav lets you hear your own mono sound
 # make test    build and run every test; SANITIZE=address|thread runs them under a sanitizer
 # make bench   build and run the benchmarks
+# make clang   build the module with Clang
 # make format  lay the code out as .clang-format says
 #
 # Each target first installs the Debian packages that it misses, as root or through sudo.
@@ -16,7 +17,7 @@ BENCH_PACKAGES := libbenchmark-dev libzita-convolver-dev libembree-dev
 
 SOURCES = $(shell git ls-files -co --exclude-standard '*.h' '*.c' '*.cpp')
 
-.PHONY: demo test bench format check-format
+.PHONY: demo test bench clang format check-format
 
 demo:
 	@$(call install,$(BUILD_PACKAGES))
@@ -37,6 +38,12 @@ bench:
 	@$(CONFIGURE) -DQEV_TESTS=OFF -DQEV_BENCHMARKS=ON
 	@cmake --build $(BUILD)
 	@for b in $(BUILD)/bench/*Benchmark; do echo; echo "== $${b##*/}"; $$b || exit 1; done
+
+clang: BUILD := build/clang
+clang:
+	@$(call install,$(BUILD_PACKAGES) clang-16)
+	@CC=clang-16 CXX=clang++-16 $(CONFIGURE) -DQEV_TESTS=OFF -DQEV_BENCHMARKS=OFF
+	@cmake --build $(BUILD) --target AudioPluginHalvet
 
 format:
 	@$(call install,clang-format)

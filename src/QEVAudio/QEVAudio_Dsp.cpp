@@ -7,9 +7,9 @@
 #include <cmath>
 #include <cstdint>
 
-// Tells the compiler that no iteration reads what an earlier one wrote. Without it, the loops would
-// fall back to one sample at a time when they work in place.
-#define FOR_EACH_SAMPLE _Pragma("GCC ivdep") for (int i = 0; i < n; ++i)
+#include "platform/IndependentIterations.h"
+
+#define FOR_EACH_SAMPLE INDEPENDENT_ITERATIONS for (int i = 0; i < n; ++i)
 
 namespace QevHQ::Dsp {
 

@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "QEVAudio/QEVAudio_Dsp.h"
+#include "platform/IndependentIterations.h"
 
 namespace QevHQ {
 namespace {
@@ -102,7 +103,7 @@ void HRTFInterpolator::interpolateHRTF(const InterpolationSample& sample,
         default: {
             const auto [a, b, c, d] = responses;
             const auto [weightA, weightB, weightC, weightD] = sample.weights;
-#pragma GCC ivdep
+            INDEPENDENT_ITERATIONS
             for (int i = 0; i < length; ++i) {
                 hrir[i] = weightA * a[i] + weightB * b[i] + weightC * c[i] + weightD * d[i];
             }

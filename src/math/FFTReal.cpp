@@ -218,8 +218,8 @@ void FFTRealBase<SIMDArray<float, B, 4>>::Setup::forward(const Element* samples,
     spectrum[1] = nyquist;
 }
 
-template class FFTRealBase<SIMDArray<float, 4, 4>>;
-template class FFTRealBase<SIMDArray<float, 8, 4>>;
-template class FFTRealBase<SIMDArray<float, 12, 4>>;
+template struct FFTRealBase<SIMDArray<float, 4, 4>>;
+template struct FFTRealBase<SIMDArray<float, 8, 4>>;
+template struct FFTRealBase<SIMDArray<float, 12, 4>>;
 
 } // namespace qeva::math
