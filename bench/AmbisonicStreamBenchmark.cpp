@@ -1,8 +1,8 @@
 #include <cmath>
 
 #include "Floor.h"
-#include "QEVAudio/QEVAudio_AmbisonicStream.h"
 #include "QEVAudio/QEVAudio_HRTFContext.h"
+#include "QEVAudio/ambisonics/AmbisonicStream.h"
 
 using namespace QevHQ;
 

@@ -4,7 +4,7 @@
 
 #include "ConvolutionFloor.h"
 #include "Floor.h"
-#include "QEVAudio/QEVAudio_ConvolutionFilter.h"
+#include "QEVAudio/signal/ConvolutionFilter.h"
 
 using namespace QevHQ;
 

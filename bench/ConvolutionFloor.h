@@ -2,7 +2,7 @@
 
 #include <benchmark/benchmark.h>
 
-#include "QEVAudio/QEVAudio_Fft.h"
+#include "QEVAudio/signal/Fft.h"
 
 /// The least that a voice can cost: nothing but its transforms and products of 256 points.
 ///

@@ -1,5 +1,5 @@
 #include "Floor.h"
-#include "QEVAudio/QEVAudio_OladConvolver.h"
+#include "QEVAudio/reverb/OladConvolver.h"
 
 using namespace QevHQ;
 

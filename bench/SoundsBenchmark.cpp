@@ -4,9 +4,9 @@
 #include <memory>
 
 #include "Clock.h"
-#include "QEVAudio/QEVAudio_AmbisonicStream.h"
 #include "QEVAudio/QEVAudio_HRTFEffect.h"
-#include "QEVAudio/QEVAudio_Reverb.h"
+#include "QEVAudio/ambisonics/AmbisonicStream.h"
+#include "QEVAudio/reverb/Reverb.h"
 
 using namespace QevHQ;
 

@@ -3,7 +3,7 @@
 #include <span>
 #include <vector>
 
-#include "QEVAudio/QEVAudio_Vector.h"
+#include "QEVAudio/signal/Vector.h"
 
 /// Finds the sum of spherical harmonics that comes closest to values known in some directions
 /// (weighted least squares).

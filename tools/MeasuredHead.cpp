@@ -6,7 +6,7 @@
 #include <stdexcept>
 #include <string>
 
-#include "QEVAudio/QEVAudio_Fft.h"
+#include "QEVAudio/signal/Fft.h"
 #include "SofaFile.h"
 
 namespace {

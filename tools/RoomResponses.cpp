@@ -10,9 +10,9 @@
 #include <numbers>
 #include <numeric>
 
-#include "QEVAudio/QEVAudio_BuiltInRoomResponses.h"
-#include "QEVAudio/QEVAudio_Fft.h"
-#include "QEVAudio/QEVAudio_HalfFloats.h"
+#include "QEVAudio/reverb/BuiltInRoomResponses.h"
+#include "QEVAudio/signal/Fft.h"
+#include "QEVAudio/signal/HalfFloats.h"
 #include "RoomArrivals.h"
 #include "WriteTable.h"
 

@@ -13,10 +13,10 @@
 
 #include "HarmonicFit.h"
 #include "MeasuredHead.h"
-#include "QEVAudio/QEVAudio_BuiltInHRTFs.h"
-#include "QEVAudio/QEVAudio_Direction.h"
-#include "QEVAudio/QEVAudio_HeadModel.h"
-#include "QEVAudio/QEVAudio_MinimumPhase.h"
+#include "QEVAudio/hrtf/BuiltInHRTFs.h"
+#include "QEVAudio/hrtf/HeadModel.h"
+#include "QEVAudio/signal/Direction.h"
+#include "QEVAudio/signal/MinimumPhase.h"
 #include "WriteTable.h"
 
 namespace {

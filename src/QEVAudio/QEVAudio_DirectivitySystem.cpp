@@ -1,7 +1,7 @@
 #include "QEVAudio/QEVAudio_DirectivitySystem.h"
 
-#include "QEVAudio/QEVAudio_Dsp.h"
-#include "QEVAudio/QEVAudio_MinimumPhase.h"
+#include "QEVAudio/signal/Dsp.h"
+#include "QEVAudio/signal/MinimumPhase.h"
 
 #include <algorithm>
 #include <cmath>

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "QEVAudio/QEVAudio_Fft.h"
+#include "QEVAudio/signal/Fft.h"
 
 #include <array>
 

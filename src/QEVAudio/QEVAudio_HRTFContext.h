@@ -2,10 +2,10 @@
 
 #include "QEVAudio/QEVAudio_DirectivitySystem.h"
 #include "QEVAudio/QEVAudio_HRTFManager.h"
-#include "QEVAudio/QEVAudio_HeadModel.h"
 #include "QEVAudio/QEVAudio_Listener.h"
-#include "QEVAudio/QEVAudio_Room.h"
-#include "QEVAudio/QEVAudio_RoomAnalyzer.h"
+#include "QEVAudio/hrtf/HeadModel.h"
+#include "QEVAudio/room/Room.h"
+#include "QEVAudio/room/RoomAnalyzer.h"
 
 namespace QevHQ {
 

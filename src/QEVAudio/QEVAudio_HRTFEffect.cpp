@@ -1,8 +1,8 @@
 #include "QEVAudio/QEVAudio_HRTFEffect.h"
 
-#include "QEVAudio/QEVAudio_Direction.h"
-#include "QEVAudio/QEVAudio_Dsp.h"
-#include "QEVAudio/QEVAudio_ProcessMutex.h"
+#include "QEVAudio/signal/Direction.h"
+#include "QEVAudio/signal/Dsp.h"
+#include "QEVAudio/signal/ProcessMutex.h"
 
 #include <algorithm>
 #include <cstring>

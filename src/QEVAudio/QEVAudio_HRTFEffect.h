@@ -1,10 +1,10 @@
 #pragma once
 
-#include "QEVAudio/QEVAudio_ConvolutionFilter.h"
 #include "QEVAudio/QEVAudio_DistanceAttenuation.h"
-#include "QEVAudio/QEVAudio_EarlyReflections.h"
 #include "QEVAudio/QEVAudio_HRTFContext.h"
 #include "QEVAudio/QEVAudio_OcclusionGain.h"
+#include "QEVAudio/reflections/EarlyReflections.h"
+#include "QEVAudio/signal/ConvolutionFilter.h"
 
 #include <cstdint>
 

@@ -1,6 +1,6 @@
 #include "QEVAudio/QEVAudio_HRTFManager.h"
 
-#include "QEVAudio/QEVAudio_Status.h"
+#include "QEVAudio/signal/Status.h"
 
 namespace QevHQ {
 namespace {

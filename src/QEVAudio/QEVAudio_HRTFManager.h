@@ -2,7 +2,7 @@
 
 #include <vector>
 
-#include "QEVAudio/QEVAudio_HRTF.h"
+#include "QEVAudio/hrtf/HRTF.h"
 
 namespace QevHQ {
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "QEVAudio/QEVAudio_Vector.h"
+#include "QEVAudio/signal/Vector.h"
 
 namespace QevHQ {
 

@@ -1,6 +1,6 @@
 #include "QEVAudio/QEVAudio_OcclusionGain.h"
 
-#include "QEVAudio/QEVAudio_Dsp.h"
+#include "QEVAudio/signal/Dsp.h"
 
 #include <algorithm>
 #include <cmath>

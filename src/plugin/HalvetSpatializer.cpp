@@ -7,8 +7,8 @@
 #include <utility>
 #include <vector>
 
-#include "QEVAudio/QEVAudio_Dsp.h"
-#include "QEVAudio/QEVAudio_Vector.h"
+#include "QEVAudio/signal/Dsp.h"
+#include "QEVAudio/signal/Vector.h"
 #include "plugin/EffectBlock.h"
 #include "plugin/EffectParameters.h"
 #include "plugin/HostOutput.h"

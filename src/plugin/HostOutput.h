@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <cstddef>
 
-#include "QEVAudio/QEVAudio_Dsp.h"
+#include "QEVAudio/signal/Dsp.h"
 
 /// One block of interleaved samples that an effect gives to the host.
 struct HostOutput {

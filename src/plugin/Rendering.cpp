@@ -1,6 +1,6 @@
 #include <algorithm>
 
-#include "QEVAudio/QEVAudio_Dsp.h"
+#include "QEVAudio/signal/Dsp.h"
 #include "plugin/EffectBlock.h"
 #include "plugin/XAQGlobalState.h"
 #include "plugin/XaqUtil.h"

@@ -8,7 +8,7 @@
 #include <limits>
 #include <vector>
 
-#include "QEVAudio/UnitHRTFDataSet.h"
+#include "QEVAudio/hrtf/UnitHRTFDataSet.h"
 
 namespace QevHQ {
 namespace {

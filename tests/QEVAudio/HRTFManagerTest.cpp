@@ -4,8 +4,8 @@
 
 #include <cmath>
 
-#include "QEVAudio/QEVAudio_Status.h"
-#include "UnitHRTFDataSet.h"
+#include "QEVAudio/hrtf/UnitHRTFDataSet.h"
+#include "QEVAudio/signal/Status.h"
 
 namespace QevHQ {
 namespace {

@@ -1,7 +1,7 @@
 #include <cstdio>
 
 #include "LayerTest.h"
-#include "QEVAudio/QEVAudio_HRTFDataSetFile.h"
+#include "QEVAudio/hrtf/HRTFDataSetFile.h"
 #include "api/sounds/SoundContext.h"
 #include "platform/AllocationCount.h"
 #include "plugin/EffectBlock.h"

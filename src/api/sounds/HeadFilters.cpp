@@ -1,6 +1,6 @@
-#include "QEVAudio/QEVAudio_HRTFDataSetFile.h"
-#include "QEVAudio/QEVAudio_ProcessMutex.h"
-#include "QEVAudio/QEVAudio_VolumetricHRTF.h"
+#include "QEVAudio/hrtf/HRTFDataSetFile.h"
+#include "QEVAudio/hrtf/VolumetricHRTF.h"
+#include "QEVAudio/signal/ProcessMutex.h"
 #include "api/sounds/SoundCall.h"
 
 #include <cstdlib>

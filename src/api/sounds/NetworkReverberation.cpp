@@ -1,6 +1,6 @@
 #include "api/sounds/NetworkReverberation.h"
 
-#include "QEVAudio/QEVAudio_Dsp.h"
+#include "QEVAudio/signal/Dsp.h"
 
 #include <algorithm>
 

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "QEVAudio/QEVAudio_Room.h"
+#include "QEVAudio/room/Room.h"
 #include "dsp/MultibandCrossover.h"
 #include "render/GenericReverb.h"
 

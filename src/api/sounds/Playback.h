@@ -1,7 +1,7 @@
 #pragma once
 
-#include "QEVAudio/QEVAudio_AmbisonicStream.h"
-#include "QEVAudio/QEVAudio_Reverb.h"
+#include "QEVAudio/ambisonics/AmbisonicStream.h"
+#include "QEVAudio/reverb/Reverb.h"
 #include "api/sounds/NetworkReverberation.h"
 #include "api/sounds/Sound.h"
 

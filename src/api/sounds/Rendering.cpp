@@ -1,4 +1,4 @@
-#include "QEVAudio/QEVAudio_Dsp.h"
+#include "QEVAudio/signal/Dsp.h"
 #include "api/sounds/SoundCall.h"
 
 #include <algorithm>

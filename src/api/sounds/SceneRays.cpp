@@ -1,6 +1,6 @@
 #include "api/sounds/SceneRays.h"
 
-#include "QEVAudio/QEVAudio_Vector.h"
+#include "QEVAudio/signal/Vector.h"
 #include "dsp/FrequencyBands.h"
 #include "engine/AudioContext.h"
 #include "scene/GeometricAudioMaterial.h"

@@ -1,4 +1,4 @@
-#include "QEVAudio/QEVAudio_SpectrumAnalyzer.h"
+#include "QEVAudio/ambisonics/SpectrumAnalyzer.h"
 
 #include "api/sounds/SoundCall.h"
 

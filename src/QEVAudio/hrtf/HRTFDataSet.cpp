@@ -1,0 +1,82 @@
+#include "QEVAudio/hrtf/HRTFDataSet.h"
+
+#include <cmath>
+#include <iterator>
+#include <numeric>
+
+#include "QEVAudio/hrtf/BuiltInHRTFs.h"
+#include "QEVAudio/signal/Dsp.h"
+
+namespace QevHQ {
+namespace {
+
+constexpr int kMaxDirections = 0xFFFFF;
+
+template <int HrirLength, int ShHrirLength>
+HRTFDataSet describe(const HRTFTables<HrirLength, ShHrirLength>& tables, int sampleRate) {
+    HRTFDataSet set = {};
+    set.sampleRate = sampleRate;
+    set.shOrder = kBuiltInShOrder;
+    set.secondShOrder = kBuiltInShOrder;
+    set.shMagnitudeLength = kBuiltInShMagnitudeLength;
+    set.minElevation = -90.0f;
+    set.maxElevation = 90.0f;
+    set.azimuthSpan = 180.0f;
+    set.ringCount = int(std::size(AZIMUTH_COUNTS));
+    set.azimuthCounts = AZIMUTH_COUNTS;
+    set.hrirs = tables.data[0][0];
+    set.delays = tables.delay[0];
+    set.shHrirs = tables.shData[0][0];
+    set.shMagnitudes = tables.shMagData[0][0];
+    return set;
+}
+
+} // namespace
+
+const HRTFDataSet& builtInHRTFDataSet(int sampleRate) {
+    static const HRTFDataSet at48000 = describe(builtInHRTFs.DataSet48000, 48000);
+    static const HRTFDataSet at16000 = describe(builtInHRTFs.DataSet16000, 16000);
+    return sampleRate == 16000 ? at16000 : at48000;
+}
+
+bool isUsable(const HRTFDataSet& set) {
+    const auto within = [](int value, int low, int high) { return low <= value && value <= high; };
+    if (!within(set.sampleRate, 16000, 48000) || !within(set.shOrder, 1, 9) ||
+        !within(set.ringCount, 1, 359) || set.shMagnitudeLength < 0 ||
+        !std::isfinite(set.minElevation) || !std::isfinite(set.maxElevation)) {
+        return false;
+    }
+    int64_t directions = 0;
+    for (int ring = 0; ring < set.ringCount; ++ring) {
+        if (set.azimuthCounts[ring] < 1) return false;
+        directions += set.azimuthCounts[ring];
+    }
+    return directions <= kMaxDirections;
+}
+
+bool hasFiniteTables(const HRTFDataSet& set) {
+    const auto finite = [](const float* table, int rows, int length) {
+        for (int row = 0; row < rows; ++row, table += length) {
+            if (!Dsp::isFinite(table, length)) return false;
+        }
+        return true;
+    };
+    const int shRows = 2 * ambisonicChannelCount(set.shOrder);
+    return finite(set.hrirs, 2 * directionCount(set), hrirLength(set)) &&
+           finite(set.shHrirs, shRows, shHrirLength(set)) &&
+           finite(set.shMagnitudes, shRows, set.shMagnitudeLength);
+}
+
+int directionCount(const HRTFDataSet& set) {
+    return std::accumulate(set.azimuthCounts, set.azimuthCounts + set.ringCount, 0);
+}
+
+int hrirLength(const HRTFDataSet& set) { return set.sampleRate / 375; }
+
+int shHrirLength(const HRTFDataSet& set) {
+    const auto& shortTable = builtInHRTFs.DataSet16000.shData;
+    if (set.shHrirs == shortTable[0][0]) return int(std::size(shortTable[0][0]));
+    return 2 * set.sampleRate / 375;
+}
+
+} // namespace QevHQ

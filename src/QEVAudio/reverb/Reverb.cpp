@@ -1,0 +1,94 @@
+#include "QEVAudio/reverb/Reverb.h"
+
+#include "QEVAudio/QEVAudio_HRTFContext.h"
+#include "QEVAudio/signal/Dsp.h"
+#include "QEVAudio/signal/ProcessMutex.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace QevHQ {
+
+namespace {
+
+/// The room may change with every block, and each change costs a cross-fade.
+constexpr int kBlocksBetweenRefreshes = 16;
+constexpr float kTransitionTime = 1.0f;
+
+/// Leaves room for the direct sound.
+constexpr float kLevel = 0.5f;
+
+/// The response of a place like this. Null where nothing sends sound back.
+const OladConv::IRheader* responseOf(const Room& room) {
+    const float reflected = std::accumulate(room.reflectance.begin(), room.reflectance.end(), 0.0f);
+    if (reflected < 0.001f) return nullptr;
+    const float ceiling = room.reflectance[2];
+    const bool open = ceiling < 0.05f || room.height > 100.0f;
+    return open ? &builtInRoomResponses.s_DenseForest_H24.header
+                : &builtInRoomResponses.s_ParkingGarage_H24.header;
+}
+
+} // namespace
+
+Reverb::Reverb(HRTFContext& context)
+    : context_(context),
+      convolver_(context.sampleRate),
+      stream_(context, context.blockLength, 1, QevHQ_AmbisonicFormat::FuMa),
+      field_(OladConvolver::kChannels * context.blockLength),
+      left_(context.blockLength),
+      right_(context.blockLength) {
+    // The front of the place lies behind a listener who looks along the axis z.
+    stream_.setRotation({0, 0, -1}, {0, 1, 0});
+}
+
+void Reverb::reset() {
+    const std::lock_guard lock(gProcessMutex());
+    convolver_.reset();
+    stream_.reset();
+    room_.reset();
+}
+
+void Reverb::process(const float* input, float* left, float* right, int frames) {
+    const std::lock_guard lock(gProcessMutex());
+    Room& room = context_.activeRoom();
+    const auto [times, levels, directions] =
+        room.calculateReverbParameters(context_.listener.position());
+    const float meanLevel =
+        std::accumulate(levels.begin(), levels.end(), 0.0f) / float(levels.size());
+    const float gain = kLevel * std::max(0.0f, meanLevel * context_.sharedReverbWetLevel);
+
+    const bool first = !room_;
+    if (first || (blocksSinceRefresh_ >= kBlocksBetweenRefreshes && room != *room_)) {
+        // Air soon swallows the highest band.
+        refreshLateReverberation(room, (times[0] + times[1] + times[2]) / 3.0f);
+    }
+    ++blocksSinceRefresh_;
+
+    float* const field = field_.data();
+    const bool sounds = convolver_.process(
+        input, {field, field + frames, field + 2 * frames, field + 3 * frames}, frames);
+    if (sounds) {
+        stream_.processNoninterleaved(field, OladConvolver::kChannels, left_.data(), right_.data(),
+                                      frames);
+        const float from = first ? gain : gain_;
+        const float step = (gain - from) / float(frames);
+        Dsp::mixRampMono(left_.data(), left, frames, from, step);
+        Dsp::mixRampMono(right_.data(), right, frames, from, step);
+    }
+    gain_ = gain;
+}
+
+void Reverb::refreshLateReverberation(const Room& room, float reverbTime) {
+    const OladConv::IRheader* const ir = reverbTime > 0.0f ? responseOf(room) : nullptr;
+    const float whole =
+        ir ? float(ir->partitionCount * ir->blockSize) / float(ir->sampleRate) : 0.0f;
+    if (reverbTime < whole) {
+        convolver_.setIR(ir, 0.0f, reverbTime, kTransitionTime);
+    } else {
+        convolver_.setIR(ir, whole, 0.0f, kTransitionTime);
+    }
+    room_ = room;
+    blocksSinceRefresh_ = 0;
+}
+
+} // namespace QevHQ

@@ -1,0 +1,48 @@
+#pragma once
+
+#include "QEVAudio/ambisonics/AmbisonicStream.h"
+#include "QEVAudio/reverb/OladConvolver.h"
+#include "QEVAudio/room/Room.h"
+
+#include <optional>
+
+namespace QevHQ {
+
+/// The late reverberation that all voices share. It answers like a place of the same kind as the
+/// context's active room, for as long as that room rings: like a forest under an open sky, else
+/// like a garage.
+///
+/// The responses are made for a host at 48 kHz. At other rates it is silent.
+class Reverb {
+public:
+    /// The context knows its sample rate and block length by now, and lives longer.
+    explicit Reverb(HRTFContext& context);
+
+    /// Forgets all sound and the room. Call it before the first block after a pause, or old sound
+    /// goes on where it stopped.
+    void reset();
+
+    /// Takes the sum of what the voices send, up to a block of it, and adds what the ears hear.
+    /// Allocates nothing.
+    void process(const float* input, float* left, float* right, int frames);
+
+    /// How long the present response rings, in samples at 24 kHz; 0 when there is none. After its
+    /// last input the reverberation goes on for 2 × irLength() + 2048 samples of the host.
+    int irLength() const { return convolver_.irLength(); }
+
+private:
+    void refreshLateReverberation(const Room& room, float reverbTime);
+
+    HRTFContext& context_;
+    OladConvolver convolver_;
+    AmbisonicStream stream_;
+
+    std::optional<Room> room_; ///< As it was at the last refresh.
+    int blocksSinceRefresh_ = 0;
+    float gain_ = 0.0f;
+
+    Samples field_; ///< The four channels of the reverberation, one after the other.
+    Samples left_, right_;
+};
+
+} // namespace QevHQ

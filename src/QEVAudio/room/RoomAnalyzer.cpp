@@ -1,0 +1,254 @@
+#include "QEVAudio/room/RoomAnalyzer.h"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <numbers>
+
+namespace QevHQ {
+
+namespace {
+
+using Vector = RoomAnalyzer::Vector;
+using Ray = RoomAnalyzer::Ray;
+
+/// By wall.
+using Distances = std::array<float, Room::kWalls>;
+
+/// Walls with a smaller share of hits are mostly gaps.
+constexpr float kLeastShareOfHits = 0.3f;
+
+/// Metres between the middle of the head and the nearest wall, at least.
+constexpr float kHeadRoom = 0.1f;
+
+/// How far a vector reaches in the direction of a wall.
+float towards(int wall, Vector v) { return wall % 2 == 0 ? v[wall / 2] : -v[wall / 2]; }
+
+/// The application has z to the back.
+Vector fromApplication(qevAudioVector3f_ v) { return {v.x, v.y, -v.z}; }
+qevAudioVector3f_ toApplication(Vector v) { return {v.x, v.y, -v.z}; }
+
+/// The wall that the surface a ray hit lies along best; -1 when it can't be a wall.
+int wallByNormal(const Ray& ray, Vector fromListener) {
+    int best = -1;
+    float closest = 0.0f;
+    for (int wall = 0; wall < Room::kWalls; ++wall) {
+        const float facing = -towards(wall, ray.normal);
+        if (facing > closest && towards(wall, ray.direction) > 0.0f &&
+            towards(wall, fromListener) > 0.0f) {
+            best = wall;
+            closest = facing;
+        }
+    }
+    return best;
+}
+
+/// The wall that the listener sees in a direction, in a box with these distances to its walls.
+int wallByPlace(Vector fromListener, const Distances& distances) {
+    int best = 0;
+    float largest = 0.0f;
+    for (int wall = 0; wall < Room::kWalls; ++wall) {
+        const float reach = towards(wall, fromListener) / distances[wall];
+        if (reach > largest) {
+            best = wall;
+            largest = reach;
+        }
+    }
+    return best;
+}
+
+/// What the rays say about one wall.
+struct WallEstimate {
+    int hits = 0;
+    int misses = 0;
+    float distanceSum = 0.0f;
+    Room::Bands reflectanceSum{};
+    float farthestHit = 0.0f; ///< On this side of the listener, whatever wall it belongs to.
+
+    float shareOfHits() const { return hits > 0 ? float(hits) / float(hits + misses) : 0.0f; }
+
+    /// A wall that is mostly gaps stands where the hits end.
+    float distance(float reachOfRays) const {
+        if (shareOfHits() > kLeastShareOfHits) return distanceSum / float(hits);
+        return std::min(farthestHit, reachOfRays);
+    }
+};
+
+} // namespace
+
+void RoomAnalyzer::setPointCacheSize(int size) {
+    if (size_t(size) > rays_.size()) rays_.clear();
+    rays_.resize(size);
+    oldest_ = 0;
+}
+
+void RoomAnalyzer::updateRoom(Vector listenerPosition, float seconds) {
+    if (!std::isfinite(listenerPosition.length())) return;
+    seconds = std::max(0.0f, seconds);
+    if (!room.hasPosition || isOutOfReach(listenerPosition)) {
+        // The listener starts here, or has jumped here. What rays found elsewhere doesn't count.
+        room.hasPosition = true;
+        room.position = listenerPosition;
+        std::ranges::fill(rays_, Ray());
+        settled_ = false;
+    }
+    probeScene(listenerPosition, seconds);
+    estimateRoom(listenerPosition);
+    interpolateToTargetRoom(listenerPosition, seconds);
+    room.clutter = clutter;
+    room.dirty = true;
+}
+
+bool RoomAnalyzer::isOutOfReach(Vector listenerPosition) const {
+    const Vector way = listenerPosition - room.position, size = room.size();
+    for (int axis = 0; axis < 3; ++axis) {
+        if (std::fabs(way[axis]) > 0.5f * size[axis] + maxWallDistance) return true;
+    }
+    return false;
+}
+
+void RoomAnalyzer::probeScene(Vector listenerPosition, float seconds) {
+    // More rays than are kept would only replace each other.
+    const float due = std::min(float(rays_.size()), std::round(seconds * raysPerSecond));
+    for (int cast = 0; float(cast) < due; ++cast) {
+        const Ray first = castRay(listenerPosition, randomDirection());
+        if (!first.hit) continue;
+
+        // It goes on from there in any direction, a millimetre off the surface.
+        const Vector onwards = randomDirection();
+        const float side = dot(onwards, first.normal) < 0.0f ? -1.0f : 1.0f;
+        castRay(first.point + first.normal * 0.001f, onwards * side);
+        ++cast;
+    }
+}
+
+const Ray& RoomAnalyzer::castRay(Vector origin, Vector direction) {
+    Ray& ray = rays_[oldest_];
+    oldest_ = (oldest_ + 1) % rays_.size();
+    ray = {};
+    ray.direction = direction;
+    if (!callback) return ray;
+
+    qevAudioVector3f_ hitPoint{}, hitNormal{};
+    Room::Bands reflectance{};
+    callback(toApplication(origin * (1.0f / unitScale)), toApplication(direction), &hitPoint,
+             &hitNormal, reflectance.data(), userData);
+
+    // Written so that a NaN is a miss.
+    const Vector point = fromApplication(hitPoint) * unitScale;
+    const float normalLength = fromApplication(hitNormal).length();
+    ray.hit = (point - origin).length() <= maxWallDistance && normalLength > 0.0f &&
+              normalLength < std::numeric_limits<float>::infinity();
+    if (!ray.hit) return ray;
+    ray.point = point;
+    ray.normal = fromApplication(hitNormal).normalised();
+    for (int b = 0; b < Room::kBands; ++b) {
+        ray.bandReflectance[b] = std::min(1.0f, std::max(0.0f, reflectance[b]));
+    }
+    return ray;
+}
+
+/// Evenly distributed over the sphere.
+Vector RoomAnalyzer::randomDirection() {
+    const float angle = 2.0f * std::numbers::pi_v<float> * random_.next();
+    const float y = 2.0f * random_.next() - 1.0f;
+    const float radius = std::sqrt(1.0f - y * y);
+    return {radius * std::cos(angle), y, radius * std::sin(angle)};
+}
+
+void RoomAnalyzer::estimateRoom(Vector listenerPosition) {
+    // Surfaces belong to a wall by their normals while the room is still far from the target, then
+    // by their place in the target. Until then directions are shared out as in a cube.
+    Distances distances;
+    for (int wall = 0; wall < Room::kWalls; ++wall) {
+        const float distance =
+            towards(wall, target_.position - listenerPosition) + 0.5f * target_.size()[wall / 2];
+        distances[wall] = settled_ ? std::max(kHeadRoom, distance) : 1.0f;
+    }
+
+    std::array<WallEstimate, Room::kWalls> walls;
+    for (Ray& ray : rays_) {
+        if (ray.direction == Vector{}) continue;
+        const Vector fromListener = ray.point - listenerPosition;
+        if (ray.hit) {
+            for (int wall = 0; wall < Room::kWalls; ++wall) {
+                float& farthest = walls[wall].farthestHit;
+                farthest = std::max(farthest, towards(wall, fromListener));
+            }
+        }
+        if (ray.wall >= 0 && towards(ray.wall, fromListener) <= 0.0f) {
+            ray.wall = -1;
+            ray.normal = {};
+        }
+        if (ray.normal == Vector{}) {
+            ++walls[wallByPlace(ray.hit ? fromListener : ray.direction, distances)].misses;
+            continue;
+        }
+        if (ray.wall < 0) {
+            ray.wall =
+                settled_ ? wallByPlace(fromListener, distances) : wallByNormal(ray, fromListener);
+        }
+        if (ray.wall < 0) continue;
+
+        WallEstimate& wall = walls[ray.wall];
+        if (towards(ray.wall, ray.normal) >= 0.0f) {
+            ++wall.misses;
+            continue;
+        }
+        ++wall.hits;
+        wall.distanceSum += towards(ray.wall, fromListener);
+        for (int b = 0; b < Room::kBands; ++b) wall.reflectanceSum[b] += ray.bandReflectance[b];
+    }
+
+    // Where nothing at all was hit, open air reaches as far as the rays.
+    if (std::ranges::none_of(rays_, &Ray::hit)) {
+        for (WallEstimate& wall : walls) wall.farthestHit = maxWallDistance;
+    }
+
+    Vector size;
+    for (int axis = 0; axis < 3; ++axis) {
+        const float ahead = walls[2 * axis].distance(maxWallDistance);
+        const float behind = walls[2 * axis + 1].distance(maxWallDistance);
+        size[axis] = ahead + behind;
+        target_.position[axis] = listenerPosition[axis] + 0.5f * (ahead - behind);
+    }
+    target_.width = size.x;
+    target_.height = size.y;
+    target_.depth = size.z;
+    for (int w = 0; w < Room::kWalls; ++w) {
+        const WallEstimate& wall = walls[w];
+        target_.reflectance[w] = std::min(Room::kHighestReflectance, wall.shareOfHits());
+        for (int b = 0; b < Room::kBands; ++b) {
+            target_.bandReflectance[w][b] = wall.reflectanceSum[b] / float(std::max(1, wall.hits));
+        }
+    }
+}
+
+void RoomAnalyzer::interpolateToTargetRoom(Vector listenerPosition, float seconds) {
+    const float way = 1.0f - std::pow(1.0f - interpolationSpeed, seconds);
+    Vector size = room.size();
+    for (int axis = 0; axis < 3; ++axis) {
+        const float length = std::lerp(size[axis], target_.size()[axis], way);
+        const float centre = std::lerp(room.position[axis], target_.position[axis], way);
+        // A listener who has left the room pushes the wall out.
+        const float listener = listenerPosition[axis];
+        const float low = std::min(centre - 0.5f * length, listener - kHeadRoom);
+        const float high = std::max(centre + 0.5f * length, listener + kHeadRoom);
+        size[axis] = high - low;
+        room.position[axis] = 0.5f * (low + high);
+    }
+    room.width = size.x;
+    room.height = size.y;
+    room.depth = size.z;
+    for (int w = 0; w < Room::kWalls; ++w) {
+        room.reflectance[w] = std::lerp(room.reflectance[w], target_.reflectance[w], way);
+        for (int b = 0; b < Room::kBands; ++b) {
+            room.bandReflectance[w][b] =
+                std::lerp(room.bandReflectance[w][b], target_.bandReflectance[w][b], way);
+        }
+    }
+    const Vector left = target_.size() - room.size();
+    settled_ = dot(left, left) < 0.1f * dot(target_.size(), target_.size());
+}
+
+} // namespace QevHQ

@@ -1,0 +1,151 @@
+#include "QEVAudio/reverb/Reverb.h"
+
+#include <gtest/gtest.h>
+
+#include <numeric>
+#include <random>
+
+#include "QEVAudio/QEVAudio_HRTFContext.h"
+
+namespace QevHQ {
+namespace {
+
+constexpr int kBlock = 1024;
+
+Room cube(float metres, float reflectance) {
+    Room room;
+    room.width = room.height = room.depth = metres;
+    room.reflectance.fill(reflectance);
+    for (Room::Bands& bands : room.bandReflectance) bands.fill(1.0f);
+    return room;
+}
+
+class ReverbTest : public testing::Test {
+protected:
+    explicit ReverbTest(int sampleRate = 48000) {
+        context.sampleRate = sampleRate;
+        context.blockLength = kBlock;
+        context.dataSets.init(sampleRate);
+        context.room = cube(40.0f, 0.97f);
+        reverb.emplace(context);
+    }
+
+    struct Energy {
+        double left = 0.0, right = 0.0;
+    };
+    /// Of as many blocks. Each gets the same noise.
+    Energy play(int blocks, float level) {
+        Energy energy;
+        for (int block = 0; block < blocks; ++block) {
+            std::minstd_rand random;
+            Samples input(kBlock), left(kBlock), right(kBlock);
+            for (float& sample : input) {
+                sample = level * std::uniform_real_distribution<float>(-1.0f, 1.0f)(random);
+            }
+            reverb->process(input.data(), left.data(), right.data(), kBlock);
+            const auto square = [](const Samples& signal) {
+                return std::inner_product(signal.begin(), signal.end(), signal.begin(), 0.0);
+            };
+            energy.left += square(left);
+            energy.right += square(right);
+        }
+        return energy;
+    }
+
+    HRTFContext context;
+    std::optional<Reverb> reverb;
+};
+
+TEST_F(ReverbTest, AnswersLikeThePlace) {
+    constexpr int forest = 109 * 1024, garage = 55 * 1024;
+    Room open = cube(40.0f, 0.97f), almostOpen = open, high = open, furnished = cube(3.0f, 0.9f);
+    open.reflectance[2] = 0.04f;
+    almostOpen.reflectance[2] = 0.06f;
+    high.height = 150.0f;
+    furnished.width = 8.0f;
+    const struct {
+        const char* name;
+        Room room;
+        int length;
+    } cases[] = {
+        {"closed", cube(40.0f, 0.97f), garage},
+        {"open", open, forest},
+        {"almost open", almostOpen, garage},
+        {"high", high, forest},
+        {"without walls", cube(40.0f, 0.0001f), 0},
+        {"absorbs everything", Room(), 0},
+        // 0.16 × 72 m³ ÷ 114 m² ÷ −ln(0.9 ÷ 0.97), less what the air takes, is 1.3 s.
+        {"furnished", furnished, 31 * 1024},
+    };
+    for (const auto& [name, room, length] : cases) {
+        reverb->reset();
+        context.room = room;
+        play(1, 0.0f);
+        EXPECT_EQ(reverb->irLength(), length) << name;
+    }
+}
+
+TEST_F(ReverbTest, FollowsTheDynamicRoomButNotEveryWhim) {
+    Room& open = context.roomAnalyzer.room;
+    open = cube(40.0f, 0.97f);
+    open.reflectance[2] = 0.0f;
+    play(1, 0.0f);
+    const int garage = reverb->irLength();
+    context.hasDynamicRoom = true;
+    play(14, 0.0f);
+    context.hasDynamicRoom = false;
+    play(100, 0.0f);
+    EXPECT_EQ(reverb->irLength(), garage);
+    context.hasDynamicRoom = true;
+    play(1, 0.0f);
+    EXPECT_GT(reverb->irLength(), garage) << "fades in";
+    context.hasDynamicRoom = false;
+    play(50, 0.0f); // for a second
+    EXPECT_GT(reverb->irLength(), garage) << "fades out";
+    play(50, 0.0f);
+    EXPECT_EQ(reverb->irLength(), garage);
+}
+
+TEST_F(ReverbTest, ForgetsOldSoundOnReset) {
+    play(10, 0.1f);
+    reverb->reset();
+    const Energy energy = play(10, 0.0f);
+    EXPECT_EQ(energy.left + energy.right, 0.0);
+}
+
+TEST_F(ReverbTest, WetLevelIsAGain) {
+    const double whole = play(20, 0.1f).left;
+    reverb->reset();
+    context.sharedReverbWetLevel = 0.5f;
+    EXPECT_NEAR(play(20, 0.1f).left / whole, 0.25, 1e-3);
+}
+
+class ReverbAt44100Test : public ReverbTest {
+protected:
+    ReverbAt44100Test() : ReverbTest(44100) {}
+};
+
+TEST_F(ReverbAt44100Test, IsSilentAndSaysSo) {
+    testing::internal::CaptureStdout();
+    const Energy energy = play(40, 0.1f);
+    EXPECT_EQ(
+        testing::internal::GetCapturedStdout(),
+        "checkIR: \nQevHQ::OladConvolver::checkIR( ParkingGarage ): incompatible IR format!\n");
+    EXPECT_EQ(energy.left + energy.right, 0.0);
+}
+
+TEST_F(ReverbTest, RingsInBothEarsAndDies) {
+    const Energy before = play(2, 0.1f);
+    EXPECT_EQ(before.left + before.right, 0.0);
+    const Energy early = play(24, 0.0f), late = play(24, 0.0f);
+    EXPECT_GT(early.left, 0.0);
+    EXPECT_NEAR(early.left / early.right, 1.0, 0.5);
+    // Half a second takes it down by some 15 dB.
+    EXPECT_NEAR(std::log10(early.left / late.left), 1.5, 0.5);
+    play(2 * 55 - 48 + 4, 0.0f);
+    const Energy after = play(10, 0.0f);
+    EXPECT_EQ(after.left + after.right, 0.0);
+}
+
+} // namespace
+} // namespace QevHQ

@@ -1,0 +1,90 @@
+#include <gtest/gtest.h>
+
+#include <cmath>
+
+#include "QEVAudio/reverb/BuiltInRoomResponses.h"
+#include "QEVAudio/signal/Fft.h"
+#include "QEVAudio/signal/HalfFloats.h"
+
+namespace QevHQ {
+namespace {
+
+using OladConv::kBlockSize;
+using OladConv::kSpectrumSize;
+
+constexpr int kSampleRate = 24000;
+
+template <int Partitions>
+Samples channel(const RoomResponse<Partitions>& response, int channel) {
+    Fft fft(Fft::Real, kSpectrumSize);
+    Samples result(Partitions * kBlockSize), block(kSpectrumSize);
+    const float gain = 2.0f * response.header.gain(); // the convolver transforms to twice the rate
+    for (int partition = 0; partition < Partitions; ++partition) {
+        Dsp::convertHalfsToFloatsIEEE(response.spectra[partition][channel], block.data(),
+                                      kSpectrumSize, gain);
+        fft.inverse(block.data(), block.data());
+        std::copy_n(block.begin(), kBlockSize, &result[partition * kBlockSize]);
+    }
+    return result;
+}
+
+double energy(const Samples& signal) {
+    double sum = 0.0;
+    for (const float sample : signal) sum += double(sample) * sample;
+    return sum;
+}
+
+/// Seconds in which the octave around a frequency fades by 60 dB, judged between −5 and −25 dB.
+double t20(const Samples& response, double hertz) {
+    constexpr int length = 1 << 18;
+    Fft fft(Fft::Real, length);
+    Samples signal(length);
+    std::copy(response.begin(), response.end(), signal.begin());
+    fft.forwardOrdered(signal.data(), signal.data());
+    for (int i = 0; i < length; ++i) {
+        const double ratio = double(i / 2) * kSampleRate / length / hertz;
+        if (ratio < std::sqrt(0.5) || ratio > std::sqrt(2.0)) signal[i] = 0.0f;
+    }
+    fft.inverseOrdered(signal.data(), signal.data());
+    signal.resize(response.size());
+
+    const double whole = energy(signal);
+    double left = whole;
+    int from = 0, to = 0;
+    for (int i = 0; i < int(signal.size()); ++i) {
+        left -= double(signal[i]) * signal[i];
+        if (left > whole * std::pow(10.0, -0.5)) from = i;
+        if (left > whole * std::pow(10.0, -2.5)) to = i;
+    }
+    return 3.0 * (to - from) / kSampleRate;
+}
+
+template <int Partitions>
+void check(const RoomResponse<Partitions>& response, const char* name, double decay) {
+    SCOPED_TRACE(name);
+    EXPECT_STREQ(response.header.name, name);
+    EXPECT_EQ(response.header.dataSize, sizeof response.spectra);
+    EXPECT_EQ(reinterpret_cast<uintptr_t>(&response) % 64, 0u);
+    for (const auto& partition : response.spectra) {
+        for (const auto& spectrum : partition) {
+            for (const uint16_t half : spectrum) {
+                const int exponent = half >> 10 & 31;
+                ASSERT_TRUE((exponent > 0 || (half & 0x3FF) == 0) && exponent < 31) << half;
+            }
+        }
+    }
+    const Samples w = channel(response, 0);
+    EXPECT_NEAR(t20(w, 1000.0), decay, 0.1);
+    EXPECT_NEAR(energy(w), 4.0, 0.02); // with W 3 dB lower, 9 dB above the direct sound
+}
+
+TEST(RoomResponses, RingAsLongAsTheirPlaces) {
+    const auto& [forest, garage] = builtInRoomResponses;
+    check(forest, "DenseForest", 1.9);
+    check(garage, "ParkingGarage", 2.5);
+    // No sound comes from the sky above a forest.
+    EXPECT_LT(energy(channel(forest, 3)), 0.2 * energy(channel(forest, 1)));
+}
+
+} // namespace
+} // namespace QevHQ
