@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "HarmonicFit.h"
-#include "MeasuredHead.h"
+#include "MeasuredHRTF.h"
 #include "QEVAudio/hrtf/BuiltInHRTFs.h"
 #include "QEVAudio/hrtf/HeadModel.h"
 #include "QEVAudio/signal/Direction.h"
@@ -54,7 +54,7 @@ std::vector<Direction> rightHalfOfSphere() {
 /// Designs responses of the left ear at one sample rate.
 class EarDesigner {
 public:
-    EarDesigner(const MeasuredHead& head, int sampleRate)
+    EarDesigner(const MeasuredHRTF& head, int sampleRate)
         : head_(head), hertzPerBin_(float(sampleRate) / kDesignLength) {}
 
     /// Without delay; kDesignLength samples.
@@ -101,7 +101,7 @@ private:
         return complex(std::polar(1.0, -2.0 * kPi * radius * path));
     }
 
-    const MeasuredHead& head_;
+    const MeasuredHRTF& head_;
     float hertzPerBin_;
     MinimumPhaseDesigner designer_{kDesignLength};
     Fft fft_{Fft::Real, kDesignLength};
@@ -133,7 +133,7 @@ void writeBothEars(const std::vector<std::vector<float>>& left,
 }
 
 template <int HrirLength, int ShHrirLength>
-void writeSet(const MeasuredHead& head, int sampleRate,
+void writeSet(const MeasuredHRTF& head, int sampleRate,
               HRTFTables<HrirLength, ShHrirLength>& tables) {
     // The measured head is wider than that of the model. The delay from the front leaves room for
     // the ear that is reached first.
@@ -186,7 +186,7 @@ int main(int argc, char** argv) try {
         std::fprintf(stderr, "Usage: %s <measured head.sofa> <output>\n", argv[0]);
         return 1;
     }
-    const MeasuredHead head(argv[1]);
+    const MeasuredHRTF head(argv[1]);
     const auto tables = std::make_unique<BuiltInHRTFs>(); // all gaps are 0
     writeSet(head, 48000, tables->DataSet48000);
     writeSet(head, 16000, tables->DataSet16000);

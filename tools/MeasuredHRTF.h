@@ -8,14 +8,14 @@
 ///
 /// The colour that all directions share, and with it the loudspeaker's, is taken out. Below the
 /// loudspeaker's reach the ear is flat, as every ear is for such long waves.
-class MeasuredHead {
+class MeasuredHRTF {
 public:
     /// Natural logarithms of magnitudes at evenly spaced frequencies, from 0 Hz on.
     using Spectrum = std::vector<float>;
 
     /// Reads a SOFA file with rings 10 degrees apart from −40 to 90, each evenly spaced from the
     /// front to the left. Throws when it can't.
-    explicit MeasuredHead(const char* path);
+    explicit MeasuredHRTF(const char* path);
 
     /// Azimuth counts to the right, elevation is a multiple of 10, both in degrees.
     Spectrum spectrum(float azimuth, int elevation, float hertzPerBin, int bins) const;

@@ -1,4 +1,4 @@
-#include "MeasuredHead.h"
+#include "MeasuredHRTF.h"
 
 #include <algorithm>
 #include <cmath>
@@ -20,11 +20,11 @@ constexpr float kSilentUpTo = 150.0f;
 constexpr float kMeasuredFrom = 300.0f;
 constexpr float kMeasuredUpTo = 20000.0f;
 
-MeasuredHead::Spectrum logMagnitudes(QevHQ::Fft& fft, const float* response, size_t length) {
+MeasuredHRTF::Spectrum logMagnitudes(QevHQ::Fft& fft, const float* response, size_t length) {
     QevHQ::Samples bins(kFftLength);
     std::copy_n(response, length, bins.begin());
     fft.forwardOrdered(bins.data(), bins.data());
-    MeasuredHead::Spectrum spectrum(kBins);
+    MeasuredHRTF::Spectrum spectrum(kBins);
     spectrum.front() = std::fabs(bins[0]);
     spectrum.back() = std::fabs(bins[1]);
     for (int k = 1; k < kBins - 1; ++k) spectrum[k] = std::hypot(bins[2 * k], bins[2 * k + 1]);
@@ -33,16 +33,16 @@ MeasuredHead::Spectrum logMagnitudes(QevHQ::Fft& fft, const float* response, siz
 }
 
 /// a at x = 0, b at x = 1
-MeasuredHead::Spectrum mix(const MeasuredHead::Spectrum& a, const MeasuredHead::Spectrum& b,
+MeasuredHRTF::Spectrum mix(const MeasuredHRTF::Spectrum& a, const MeasuredHRTF::Spectrum& b,
                            float x) {
-    MeasuredHead::Spectrum mixed(a.size());
+    MeasuredHRTF::Spectrum mixed(a.size());
     for (size_t k = 0; k < a.size(); ++k) mixed[k] = a[k] + x * (b[k] - a[k]);
     return mixed;
 }
 
 } // namespace
 
-MeasuredHead::MeasuredHead(const char* path) {
+MeasuredHRTF::MeasuredHRTF(const char* path) {
     const SofaFile file = loadSofaFile(path);
     hertzPerBin_ = file->DataSamplingRate.values[0] / kFftLength;
     const size_t length = std::min(file->N, unsigned(kFftLength));
@@ -60,7 +60,7 @@ MeasuredHead::MeasuredHead(const char* path) {
     flattenLows();
 }
 
-void MeasuredHead::divideByMeanPower() {
+void MeasuredHRTF::divideByMeanPower() {
     std::vector<double> power(kBins);
     double sphere = 0.0;
     for (const auto& [elevation, ring] : rings_) {
@@ -77,7 +77,7 @@ void MeasuredHead::divideByMeanPower() {
     }
 }
 
-void MeasuredHead::flattenLows() {
+void MeasuredHRTF::flattenLows() {
     for (auto& [elevation, ring] : rings_) {
         for (Spectrum& spectrum : ring) {
             for (int k = 0; k < kBins; ++k) {
@@ -89,7 +89,7 @@ void MeasuredHead::flattenLows() {
     }
 }
 
-MeasuredHead::Spectrum MeasuredHead::spectrum(float azimuth, int elevation, float hertzPerBin,
+MeasuredHRTF::Spectrum MeasuredHRTF::spectrum(float azimuth, int elevation, float hertzPerBin,
                                               int bins) const {
     const Spectrum measured = onRing(azimuth, elevation);
     Spectrum result(bins);
@@ -101,7 +101,7 @@ MeasuredHead::Spectrum MeasuredHead::spectrum(float azimuth, int elevation, floa
     return result;
 }
 
-MeasuredHead::Spectrum MeasuredHead::onRing(float azimuth, int elevation) const {
+MeasuredHRTF::Spectrum MeasuredHRTF::onRing(float azimuth, int elevation) const {
     if (elevation < kLowestElevation) {
         // Nothing was measured there. Towards the pole, all azimuths approach their mean.
         const Ring& lowest = rings_.at(kLowestElevation);
