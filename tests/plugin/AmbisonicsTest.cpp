@@ -6,7 +6,7 @@ namespace {
 using testing::Each;
 using Slot = XAQAmbisonicInstance;
 
-class SoundFields : public LayerTest {
+class AmbisonicStreams : public LayerTest {
 protected:
     static float energy(const std::vector<float>& samples) {
         float sum = 0;
@@ -15,7 +15,7 @@ protected:
     }
 };
 
-TEST_F(SoundFields, HaveEightSlotsOfFirstOrderAndOneOfAHigher) {
+TEST_F(AmbisonicStreams, HaveEightSlotsOfFirstOrderAndOneOfAHigher) {
     EXPECT_FALSE(takeSlot(1)); // there is no context
     ASSERT_EQ(initialise(), 0);
     int index;
@@ -37,7 +37,7 @@ TEST_F(SoundFields, HaveEightSlotsOfFirstOrderAndOneOfAHigher) {
     EXPECT_EQ(takeSlot(2), higher);
 }
 
-TEST_F(SoundFields, KeepTheirSlotsWhenTheContextIsRebuilt) {
+TEST_F(AmbisonicStreams, KeepTheirSlotsWhenTheContextIsRebuilt) {
     ASSERT_EQ(initialise(), 0);
     Slot* const first = takeSlot(1);
     Slot* const higher = takeSlot(2);
@@ -57,7 +57,7 @@ TEST_F(SoundFields, KeepTheirSlotsWhenTheContextIsRebuilt) {
 }
 
 /// A voice that plays a field isn't rendered itself.
-TEST_F(SoundFields, KeepTheirVoicesInUse) {
+TEST_F(AmbisonicStreams, KeepTheirVoicesInUse) {
     ASSERT_EQ(initialise(), 0);
     XAQSpatializerInstance* const voice = XAQ_GetAvailableSpatializerInstance();
     voice->ambisonic = takeSlot(1);
@@ -66,7 +66,7 @@ TEST_F(SoundFields, KeepTheirVoicesInUse) {
     EXPECT_EQ(voice->state, XAQSpatializerInstance::Processed);
 }
 
-TEST_F(SoundFields, ArriveInStereoPairsToo) {
+TEST_F(AmbisonicStreams, ArriveInStereoPairsToo) {
     ASSERT_EQ(initialise(), 0);
     std::vector<float> field(4 * frames), firstPair(2 * frames), secondPair(2 * frames);
     for (int i = 0; i < 4 * frames; ++i) {

@@ -19,7 +19,7 @@ using Distances = std::array<float, Room::kWalls>;
 constexpr float kLeastShareOfHits = 0.3f;
 
 /// Metres between the middle of the head and the nearest wall, at least.
-constexpr float kHeadRoom = 0.1f;
+constexpr float kWallClearance = 0.1f;
 
 /// How far a vector reaches in the direction of a wall.
 float towards(int wall, Vector v) { return wall % 2 == 0 ? v[wall / 2] : -v[wall / 2]; }
@@ -163,7 +163,7 @@ void RoomAnalyzer::estimateRoom(Vector listenerPosition) {
     for (int wall = 0; wall < Room::kWalls; ++wall) {
         const float distance =
             towards(wall, target_.position - listenerPosition) + 0.5f * target_.size()[wall / 2];
-        distances[wall] = settled_ ? std::max(kHeadRoom, distance) : 1.0f;
+        distances[wall] = settled_ ? std::max(kWallClearance, distance) : 1.0f;
     }
 
     std::array<WallEstimate, Room::kWalls> walls;
@@ -232,8 +232,8 @@ void RoomAnalyzer::interpolateToTargetRoom(Vector listenerPosition, float second
         const float centre = std::lerp(room.position[axis], target_.position[axis], way);
         // A listener who has left the room pushes the wall out.
         const float listener = listenerPosition[axis];
-        const float low = std::min(centre - 0.5f * length, listener - kHeadRoom);
-        const float high = std::max(centre + 0.5f * length, listener + kHeadRoom);
+        const float low = std::min(centre - 0.5f * length, listener - kWallClearance);
+        const float high = std::max(centre + 0.5f * length, listener + kWallClearance);
         size[axis] = high - low;
         room.position[axis] = 0.5f * (low + high);
     }

@@ -152,7 +152,7 @@ void SoundRendering::sendToRoom(const float* input, float level) {
     if (!tracing_) {
         QevHQ::Dsp::mixMono(input, playback_.frame.reverbSend.data(), frames,
                             TracedScene::kRoomGain * level);
-    } else if (context_.roomAnswers()) {
+    } else if (context_.hasSharedReverb()) {
         // In the samples, since the source's power would be heard an update late.
         float* const sent = playback_.tracedSend.data();
         QevHQ::Dsp::ampMono(input, sent, frames, level);

@@ -24,9 +24,9 @@ struct Output {
     }
 };
 
-class RoomAnswer {
+class SharedReverb {
 public:
-    RoomAnswer(qevAudioContext_& context, const float* ambisonic)
+    SharedReverb(qevAudioContext_& context, const float* ambisonic)
         : context_(context), playback_(*context.playback), ambisonic_(ambisonic) {}
 
     /// Returns the bits of the status.
@@ -54,7 +54,7 @@ private:
     const bool network_ = late_ && enabled(qevAudioEnable_GenericReverberation);
 };
 
-uint32_t RoomAnswer::mixInto(Output output) {
+uint32_t SharedReverb::mixInto(Output output) {
     const bool active = hasInput();
     if (!active && playback_.fieldTail <= 0) {
         const ProfiledScope idle(context_.profiler); // the load is reported in silence, too
@@ -85,7 +85,7 @@ uint32_t RoomAnswer::mixInto(Output output) {
 }
 
 /// The propagation engine counts its axes differently, and scales its harmonics to equal power.
-void RoomAnswer::readTracedField() {
+void SharedReverb::readTracedField() {
     constexpr const char* reporter = "MixInSharedReverbAndAmbiInternal";
     if (context_.traced.updateForRoom()) logFailedUpdate(reporter);
 
@@ -102,7 +102,7 @@ void RoomAnswer::readTracedField() {
                             context_.shared.sharedReverbWetLevel * gains[c]);
 }
 
-void RoomAnswer::addLateReverberation(Output output) {
+void SharedReverb::addLateReverberation(Output output) {
     QevHQ::HRTFContext& shared = context_.shared;
     const float* const sent = playback_.frame.reverbSend.data();
     if (playback_.reverbTail <= 0) {
@@ -126,13 +126,13 @@ void RoomAnswer::addLateReverberation(Output output) {
     }
 }
 
-void RoomAnswer::gatherField() {
+void SharedReverb::gatherField() {
     float* const field = playback_.field.channel(0);
     playback_.reflections.drain(field, frames_);
     if (ambisonic_) QevHQ::Dsp::accumulateSignals(ambisonic_, field, 4 * frames_);
 }
 
-void RoomAnswer::playField(Output output) {
+void SharedReverb::playField(Output output) {
     float *left = playback_.left.data(), *right = playback_.right.data();
     playback_.fieldToEars.processNoninterleaved(playback_.field.channel(0), 4, left, right,
                                                 frames_);
@@ -140,7 +140,7 @@ void RoomAnswer::playField(Output output) {
 }
 
 /// False when the room has fallen silent.
-bool RoomAnswer::countDownTail() {
+bool SharedReverb::countDownTail() {
     int& tail = playback_.reverbTail;
     if (playback_.frame.heardByRoom) {
         // The convolution runs at half the rate, and returns its first block after 2048 samples.
@@ -157,9 +157,9 @@ qevAudioResult mixIn(qevAudioContext_* context, const float* ambisonic, uint32_t
                      bool valid, Output output, const char* function) {
     const ContextCall call(context, valid, function);
     if (call.refusal()) return call.refusal();
-    if (!context->roomAnswers()) return qevAudioError_ReverbDisabled;
+    if (!context->hasSharedReverb()) return qevAudioError_ReverbDisabled;
 
-    const uint32_t bits = RoomAnswer(*context, ambisonic).mixInto(output);
+    const uint32_t bits = SharedReverb(*context, ambisonic).mixInto(output);
     if (status) *status = bits;
     return qevAudioSuccess;
 }

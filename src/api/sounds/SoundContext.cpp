@@ -145,7 +145,7 @@ qevAudioResult qevAudio_Enable(qevAudioContext_* context, int32_t feature, int32
     if (on != context->enabled[feature]) {
         Playback& playback = *context->playback;
         if (feature == qevAudioEnable_EarlyReflections && on) playback.reflections.clear();
-        if (!context->roomAnswers()) {
+        if (!context->hasSharedReverb()) {
             // No mix-in has played these out.
             playback.reflections.clear();
             playback.fieldToEars.reset();

@@ -27,7 +27,7 @@ struct qevAudioContext_ {
     }();
 
     /// Whether any feature is on that the mix-in plays.
-    bool roomAnswers() const {
+    bool hasSharedReverb() const {
         return enabled[qevAudioEnable_EarlyReflections] ||
                enabled[qevAudioEnable_LateReverberation] ||
                enabled[qevAudioEnable_GenericReverberation];
@@ -45,7 +45,7 @@ struct qevAudioContext_ {
     /// After a change of the model, the features or the number of geometries.
     void updateTracedPurpose() {
         using enum TracedScene::Purpose;
-        traced.setPurpose(!isTracing() ? Rays : roomAnswers() ? Room : Occlusion);
+        traced.setPurpose(!isTracing() ? Rays : hasSharedReverb() ? Room : Occlusion);
     }
 
     /// Whether the application has put something into it that can't be had again from a new one:

@@ -7,7 +7,8 @@
 namespace qeva::math {
 
 /// Simplifies a mesh for sound: merges the ends of the edge that changes the surface least, again
-/// and again, while the surface stays within a distance of what it was.
+/// and again, while the merged vertex stays within a distance of the old faces' planes. The surface
+/// itself can stray further at a few places.
 ///
 /// Open borders of the mesh and borders between materials stay where they are.
 class EdgeCollapser {
