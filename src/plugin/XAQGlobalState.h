@@ -42,15 +42,6 @@ struct XAQGlobalState {
 /// Never destroyed: the mixer may still play while the process ends.
 extern XAQGlobalState& s_xaq_globals;
 
-/// Who asks for a context.
-enum ClientType : unsigned { ClientType_Effects = 6, ClientType_Scripts = 10 };
-
-/// XAQ_InitSpatializerContext with the range of voices that nobody has given one.
-inline qevAudioResult initialiseContext(int sampleRate, int bufferLength, int voices,
-                                        ClientType client) {
-    return XAQ_InitSpatializerContext(sampleRate, bufferLength, 0.0f, 10000.0f, voices, client);
-}
-
 /// Calls a function on the layer's context, if there is one.
 template <typename... Parameters, typename... Arguments>
 qevAudioResult callContext(qevAudioResult (*function)(qevAudioContext_*, Parameters...),

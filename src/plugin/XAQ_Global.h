@@ -280,3 +280,12 @@ QEV_AUDIO_API qevAudioResult XAQ_SetProfilerEnabled(bool enabled);
 QEV_AUDIO_API qevAudioResult XAQ_SetProfilerPort(int port);
 
 } // extern "C"
+
+/// Who asks for a context.
+enum ClientType : unsigned { ClientType_Effects = 6, ClientType_Scripts = 10 };
+
+/// XAQ_InitSpatializerContext with the range of voices that nobody has given one.
+inline qevAudioResult initialiseContext(int sampleRate, int bufferLength, int voices,
+                                        ClientType client) {
+    return XAQ_InitSpatializerContext(sampleRate, bufferLength, 0.0f, 10000.0f, voices, client);
+}
