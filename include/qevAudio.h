@@ -1,22 +1,28 @@
 /*
- * Halvet: real-time spatial audio.
+ * Halvet: real-time spatial audio. Everything an application may call, in plain C.
  *
- * Everything an application may call, in plain C.
+ * There are two ways in, each with a context of its own kind:
+ *
+ *   Numbered sounds  Binaural rendering of each sound through an HRTF, for one listener, in a box
+ *                    room or among your own geometry. Start here, and with examples/hello.c.
+ *   Scenes           The propagation engine itself: ray-traced occlusion and reverberation between
+ *                    any number of sources and listeners. See examples/scene.cpp.
  *
  * Contents
- *   Results and handles                        what functions return, and what they are given
- *   Sounds               qevAudio_*            numbered sounds for one listener: start here
- *     their geometry     qevAudio_Audio*       walls that hide them, and rooms in which they ring
+ *   Results and handles
+ *   Numbered sounds      qevAudio_*            rendering, rooms, ambisonics, HRTF data sets
  *   Shared utilities     qevAudioShared_*      attenuation, clocks, random numbers, signals, memory
  *   Propagation          qevAudio_Context*     the engine that traces sound through scenes
- *   Scenes               qevAudio_Scene*       what is heard together, and rays through it
- *   Scene results        qevAudio_SceneResult* what an update found out
- *   Sources              qevAudio_Source*
- *   Listeners            qevAudio_Listener*
- *   Objects              qevAudio_Object*      geometry with its place in a scene
- *   Geometries           qevAudio_Geometry*    meshes and spheres, and mesh files
- *   Materials            qevAudio_Material*    what surfaces do to sound
- *   HRTFs                qevAudio_HRTF*        heads and directivities from files
+ *     Scenes             qevAudio_Scene*       what is heard together; updates and ray queries
+ *     Scene results      qevAudio_SceneResult* statistics and intensity responses of an update
+ *     Sources            qevAudio_Source*      sound goes in; distance attenuation and directivity
+ *     Listeners          qevAudio_Listener*    it comes out: binaural, loudspeakers or ambisonics
+ *     Objects            qevAudio_Object*      geometry with its place in a scene
+ *     Geometries         qevAudio_Geometry*    meshes and spheres, and mesh files
+ *     Materials          qevAudio_Material*    absorption and transmission over frequency
+ *     HRTFs              qevAudio_HRTF*        HRTFs and directivities from files
+ *   The geometry of      qevAudio_Audio*       their occlusion, and their traced reverberation
+ *   numbered sounds
  */
 #ifndef QEV_AUDIO_H
 #define QEV_AUDIO_H
@@ -80,8 +86,8 @@ enum {
     qevAudioError_OutOfRange = -1005       /* a setting beyond its limits */
 };
 
-/* A file, or whatever else the engine shall read or write. Each function gets `user`. Readers need
- * no `write`, and writers no `read`. */
+/* A file, or whatever else the engine reads or writes. Each function gets `user`. Readers need no
+ * `write`, and writers no `read`. */
 typedef struct qevAudioSerializer {
     /* Both return how many bytes they moved. Fewer than asked for are a failure. */
     size_t (*read)(void* user, void* destination, size_t size);
@@ -93,23 +99,26 @@ typedef struct qevAudioSerializer {
 QEV_AUDIO_RECORD(qevAudioSerializer, 32, user, 24);
 
 /* ------------------------------------------------------------------------------------------------
- * Sounds
+ * Numbered sounds
  *
- * What most applications use: a context renders numbered sounds for one listener. Create it for a
- * sample rate and a block length, place the listener and the sounds, and then, for every block:
+ * What most applications use: a context renders mono sounds, known by their numbers, binaurally for
+ * one listener. Create it for a sample rate and a block length, place the listener and the sounds,
+ * and then, for every block:
  *
- *     render each sound               qevAudio_SpatializeMonoSourceInterleaved
- *     add what the room answers       qevAudio_MixInSharedReverbInterleaved
+ *     render each sound, and sum them        qevAudio_SpatializeMonoSourceInterleaved
+ *     mix in reflections and reverberation   qevAudio_MixInSharedReverbInterleaved
+ *
+ * A new context is dry: the second step returns qevAudioError_ReverbDisabled (2009) until
+ * qevAudio_Enable has turned on early reflections or reverberation. And its sounds don't fade with
+ * distance until qevAudio_SetAudioSourceAttenuationMode asks for it.
  *
  * Positions are in application units (see qevAudio_SetUnitScale), axes +x right, +y up, -z ahead.
- * Sounds fade with distance only if asked to (see qevAudio_SetAudioSourceAttenuationMode), and the
- * room answers once its features are on (see qevAudio_Enable).
  *
  * Sounds are rendered on the audio thread, where nothing allocates unless they are traced (see "The
  * geometry of numbered sounds" at the end). Everything may be called from any thread, except that a
  * context is destroyed, and each stream, analyser and geometry used, by one thread at a time. A
- * call that is refused writes one line that says why to the standard output; the few that stay
- * silent say so.
+ * call that is refused writes a log line with the reason to the standard output; the few that don't
+ * say so.
  */
 
 /* Contexts */
@@ -118,7 +127,7 @@ typedef struct qevAudioContext_ qevAudioContext_;
 
 typedef struct qevAudioSpatializerContextConfiguration {
     uint32_t size;          /* of this record: 16 */
-    uint32_t MaxNumSources; /* sounds are numbered from 0 up to this */
+    uint32_t MaxNumSources; /* sounds are numbered from 0 to one less than this */
     uint32_t SampleRate;    /* 16000 to 48000 Hz */
     uint32_t BufferLength;  /* samples in a block: 1 to 65536, at most a second */
 } qevAudioSpatializerContextConfiguration;
@@ -130,7 +139,7 @@ QEV_AUDIO_RECORD(qevAudioSpatializerContextConfiguration, 16, BufferLength, 12);
 QEV_AUDIO_API qevAudioResult qevAudio_CreateContext(
     qevAudioContext_** context, const qevAudioSpatializerContextConfiguration* configuration,
     int32_t clientType);
-/* The same under the name that its lines in the log begin with. */
+/* The same, under the name that its log lines begin with. */
 QEV_AUDIO_API qevAudioResult qevAudio_CreateContextInternal(
     qevAudioContext_** context, const qevAudioSpatializerContextConfiguration* configuration,
     int32_t clientType);
@@ -143,26 +152,32 @@ QEV_AUDIO_API qevAudioResult qevAudio_InitializeContext(
 
 QEV_AUDIO_API void qevAudio_DestroyContext(qevAudioContext_* context);
 
-/* The context behind the module's effects in a game's mixer. Before there is one, this creates it,
- * and the first effect initialises it. When the mixer changes its rate or block length, the context
- * is replaced, unless it holds geometry, materials or a script's ray callback. So ask for it anew
- * before you create a geometry or a material. XAQ_DeleteSpatializerContext and
- * DYX_DestroyFreeFieldStream destroy it in any case, which ends all its handles. */
+/* The context behind the module's two effects in Unity's mixer; a script gives it geometry through
+ * this. Before there is one, this creates it, and the first effect initialises it.
+ *
+ * When the mixer changes its rate or block length, the context is replaced, unless it holds
+ * geometry, materials or a script's ray callback. So ask for it anew before you create a geometry
+ * or a material. XAQ_DeleteSpatializerContext and DYX_DestroyFreeFieldStream destroy it in any
+ * case, which ends all its handles. */
 QEV_AUDIO_API qevAudioResult qevAudio_GetPluginContext(void** context, uint32_t clientType);
 
+/* The features of a context. Only ReflectionJitter is on by default. */
 enum {
     qevAudioEnable_Reserved1 = 1, /* kept, without effect */
     qevAudioEnable_EarlyReflections = 2,
-    /* By built-in responses, which sound at 48000 Hz alone. */
+    /* In a box, by convolution with built-in impulse responses, which are faded to the room's
+     * reverberation time and ring for at most 2.4 s. It is silent at other rates than 48000 Hz, and
+     * doesn't follow a change of the reverberation time by less than 0.5 s. */
     qevAudioEnable_LateReverberation = 3,
-    /* Reflections a little uneven, as in real rooms; at first on. */
+    /* Reflections a little uneven, as in real rooms. */
     qevAudioEnable_ReflectionJitter = 4,
-    /* Late reverberation by a feedback network instead, which follows the room band by band and
-     * sounds at all rates. */
+    /* Together with LateReverberation: a feedback network instead of the convolution. It follows
+     * the reverberation time band by band and sounds at all rates. It is about 16 dB quieter;
+     * qevAudio_SetSharedReverbWetLevel makes up for that. */
     qevAudioEnable_GenericReverberation = 6
 };
 
-/* Before initialisation, and for 5, fails without a line. */
+/* Before initialisation, and for feature 5, fails without a log line. */
 QEV_AUDIO_API qevAudioResult qevAudio_Enable(qevAudioContext_* context, int32_t feature,
                                              int32_t enable);
 QEV_AUDIO_API qevAudioResult qevAudio_IsEnabled(qevAudioContext_* context, int32_t feature,
@@ -171,7 +186,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_IsEnabled(qevAudioContext_* context, int32
 /* "1.60.0". The pointers may be null. */
 QEV_AUDIO_API const char* qevAudio_GetVersion(int32_t* major, int32_t* minor, int32_t* patch);
 
-/* Sample buffers on the boundary that the renderer likes best. Null for a count below 1. */
+/* Sample buffers with the alignment that the renderer likes best. Null for a count below 1. */
 QEV_AUDIO_API float* qevAudio_AllocSamples(int32_t count);
 QEV_AUDIO_API void qevAudio_FreeSamples(float* samples);
 
@@ -186,8 +201,13 @@ enum {
     qevAudioStatus_Rendered = 2 /* there is sound in the block */
 };
 
-/* Write one block of a sound as each ear hears it. Without input the sound rings out; call on until
- * the status says that it is silent. `status` may be null.
+/* Write one binaural block of a sound: its direct path, through the HRTF. Its reflections and its
+ * reverb send wait for the mix-in below. Without input the sound rings out; call on until the
+ * status says that it is silent. `status` may be null.
+ *
+ * With the defaults, white noise from ahead reaches each ear 7 dB below its input. Within 1 m it
+ * gets quieter as it nears: 11 dB below at 0.5 m, and 21 dB at the listener's own position, where a
+ * sound is that was never placed.
  *
  * A failure of the propagation engine is returned although the block was rendered. */
 QEV_AUDIO_API qevAudioResult qevAudio_SpatializeMonoSourceLR(qevAudioContext_* context,
@@ -197,12 +217,13 @@ QEV_AUDIO_API qevAudioResult qevAudio_SpatializeMonoSourceLR(qevAudioContext_* c
 QEV_AUDIO_API qevAudioResult qevAudio_SpatializeMonoSourceInterleaved(
     qevAudioContext_* context, int32_t sound, uint32_t* status, float* stereo, const float* input);
 
-/* Add to one block what the room answers to the sounds since the last call, and a first-order sound
- * field of the application's: four planar channels of a block (W Y Z X), or null. While the room is
- * traced through geometry, that field isn't heard.
+/* The mix-in: add to one block the early reflections and the reverberation of all sounds rendered
+ * since the last call. `ambisonic` is null, or a first-order ambisonic field of the application's
+ * that is decoded with them: four planar channels of a block (W Y Z X). While the room is traced
+ * through geometry, that field isn't heard.
  *
- * Fails with qevAudioError_ReverbDisabled, without a line, while early reflections and both
- * reverberations are off. */
+ * Fails with qevAudioError_ReverbDisabled, without a log line, while early reflections and both
+ * reverberations are off, as they are by default. */
 QEV_AUDIO_API qevAudioResult qevAudio_MixInSharedReverbLR(qevAudioContext_* context,
                                                           uint32_t* status, float* left,
                                                           float* right);
@@ -218,31 +239,32 @@ QEV_AUDIO_API qevAudioResult qevAudio_MixInSharedReverbAndInterleavedAmbi(qevAud
                                                                           uint32_t* status,
                                                                           float* stereo);
 
-/* A linear gain of the late reverberation, or of all that a traced room answers; at first 1. */
+/* The wet level: a linear gain of the late reverberation, or of all reflected sound of a traced
+ * room; by default 1. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetSharedReverbWetLevel(qevAudioContext_* context,
                                                               float level);
 QEV_AUDIO_API qevAudioResult qevAudio_GetSharedReverbWetLevel(qevAudioContext_* context,
                                                               float* level);
 
-/* The sounds. Changes are heard from the next block on. */
+/* Each sound's settings. Changes are heard from the next block on. */
 
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourcePos(qevAudioContext_* context, int32_t sound,
                                                         float x, float y, float z);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourcePos(qevAudioContext_* context, int32_t sound,
                                                         float* x, float* y, float* z);
 
-/* The position, and where the source faces; at first ahead, upright. */
+/* The position, and where the source faces; by default ahead, upright. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceVectors(
     qevAudioContext_* context, int32_t sound, float positionX, float positionY, float positionZ,
     float forwardX, float forwardY, float forwardZ, float upX, float upY, float upZ);
 
 enum {
-    /* A refresh is heard within 64, or 1024, samples instead of 256. */
+    /* A new HRTF is cross-faded over 64, or 1024, samples instead of 256. */
     qevAudioSoundFlag_ShortBlend = 0x10,
     qevAudioSoundFlag_LongBlend = 0x20,
     /* Reflections are delayed from when the sound leaves its source, not from when it arrives. */
     qevAudioSoundFlag_TimeOfArrival = 0x80,
-    qevAudioSoundFlag_NoReflections = 0x100, /* the room doesn't answer */
+    qevAudioSoundFlag_NoReflections = 0x100, /* no reflections and no reverberation */
     qevAudioSoundFlag_Directivity = 0x400    /* the source is a talker, who faces one way */
 };
 
@@ -254,14 +276,15 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetSourceDirectivityEnabled(qevAudioContex
                                                                   int32_t sound, int32_t enabled);
 
 enum {
-    /* The application has already faded the input, which reverberation undoes: distant sounds that
-     * come at full level drown in it. */
+    /* The application has already attenuated the input. The reverb send undoes that, so distant
+     * sounds that come at full level drown in reverberation. */
     qevAudioSoundAttenuation_None = 0,
+    /* The engine attenuates it: beyond 1 m by about 6 dB for each doubling of the distance. */
     qevAudioSoundAttenuation_Distance = 2
 };
 
-/* How the sound fades with distance; at first None, which all other modes are like. `scale` is a
- * gain, at most 10; at first 1. */
+/* The distance attenuation; by default None, which all other numbers are like. `scale` is a gain,
+ * at most 10; by default 1. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceAttenuationMode(qevAudioContext_* context,
                                                                     int32_t sound, uint32_t mode,
                                                                     float scale);
@@ -269,27 +292,29 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceAttenuationMode(qevAudioCont
                                                                     int32_t sound, uint32_t* mode,
                                                                     float* scale);
 
-/* Full level up to `rangeMin`, silence from `rangeMax`, but for the late reverberation, which is
- * the same all over the room: turn it down with qevAudio_SetAudioReverbSendLevel. Setters of ranges
- * and radii take application units, getters return metres. */
+/* Full level up to `rangeMin`, silence from `rangeMax`; by default 0.25 m and 250 m. The late
+ * reverberation doesn't fade, since it is the same all over the room: turn it down with
+ * qevAudio_SetAudioReverbSendLevel. Setters of ranges and radii take application units, getters
+ * return metres. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRange(qevAudioContext_* context, int32_t sound,
                                                           float rangeMin, float rangeMax);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRange(qevAudioContext_* context, int32_t sound,
                                                           float* rangeMin, float* rangeMax);
 
-/* A source with a radius is heard from a wider angle. */
+/* A source with a radius is volumetric: it is heard from a wider angle. By default 0. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRadius(qevAudioContext_* context, int32_t sound,
                                                            float radius);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRadius(qevAudioContext_* context, int32_t sound,
                                                            float* radius);
 
-/* A linear gain on the way to the late reverberation, or to a traced room. */
+/* The reverb send: a linear gain on the way to the late reverberation, or to a traced room; by
+ * default 1. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioReverbSendLevel(qevAudioContext_* context,
                                                               int32_t sound, float level);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioReverbSendLevel(qevAudioContext_* context,
                                                               int32_t sound, float* level);
 
-/* Metres within which the head shades a source more; at first 1. */
+/* The near field: metres within which the head shadows a source more; by default 1. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t sound,
                                                            float distance);
 
@@ -298,20 +323,21 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceOverallGain(qevAudioContext_
                                                                 int32_t sound, float* gain);
 
 /* Makes the number free for another sound: silent, and with an attenuation scale of 1. All else
- * stays as it was set. An invalid number fails without a line. */
+ * stays as it was set. An invalid number fails without a log line. */
 QEV_AUDIO_API qevAudioResult qevAudio_ResetAudioSource(qevAudioContext_* context, int32_t sound);
 
-/* Seconds between refreshes of a moving sound, 0 to 1; at first 0.02. */
+/* Seconds between refreshes of a moving sound's HRTF and reflections, 0 to 1; by default 0.02. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetSourceUpdatePeriod(qevAudioContext_* context,
                                                             float seconds);
 
 /* The listener */
 
-/* Metres in an application unit; at first 1. Places are converted when they are set, ranges and
+/* Metres in an application unit; by default 1. Places are converted when they are set, ranges and
  * radii stay what they are in metres. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetUnitScale(qevAudioContext_* context, float metres);
 QEV_AUDIO_API qevAudioResult qevAudio_GetUnitScale(qevAudioContext_* context, float* metres);
 
+/* By default at the origin, looking ahead, upright. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetListenerVectors(qevAudioContext_* context, float positionX,
                                                          float positionY, float positionZ,
                                                          float forwardX, float forwardY,
@@ -337,23 +363,33 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetTransformFromPose(const qevAudioPoseSta
                                                            float* xAxis, float* yAxis, float* zAxis,
                                                            float* position);
 
-/* In metres; at first 0.078. */
+/* In metres; by default 0.078. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetHeadRadius(qevAudioContext_* context, float radius);
 QEV_AUDIO_API qevAudioResult qevAudio_GetHeadRadius(qevAudioContext_* context, float* radius);
 
-/* Rooms */
+/* Rooms
+ *
+ * The default box is 8 x 3 x 5 m (width, height, depth) and moves with the listener. Its
+ * reflectances are 0.9, times the band reflectances of plaster, and of a carpet on the floor.
+ *
+ * A box has four frequency bands, which meet at 176, 775 and 3400 Hz. The feedback network plays
+ * each; early reflections and the convolution take means over them. */
 
 enum {
     qevAudioReflectionModel_StaticBox = 0,
     qevAudioReflectionModel_DynamicBox = 1,  /* found by rays into the application's world */
     qevAudioReflectionModel_Propagation = 2, /* traced through geometry */
-    /* At first: traced while the context has geometry, else the static box. */
+    /* The default: traced while the context has geometry, else the static box. */
     qevAudioReflectionModel_Automatic = 3
 };
 
 QEV_AUDIO_API qevAudioResult qevAudio_SetReflectionModel(qevAudioContext_* context, int32_t model);
 
-/* A box around the listener. Reflectances go from 0 to 1. */
+/* A box around the listener. Reflectances go from 0 to 1; above 0.97 they count as that.
+ *
+ * They scale the band reflectances of the room before it, by default plaster and carpet. So it
+ * rings shorter than an advanced box of the same numbers: less than half as long with 0.9 on all
+ * walls of the default size. */
 typedef struct qevAudioBoxRoomParameters {
     uint32_t size; /* of this record: 40 */
     float reflectLeft, reflectRight, reflectUp, reflectDown, reflectBehind, reflectFront;
@@ -361,14 +397,15 @@ typedef struct qevAudioBoxRoomParameters {
 } qevAudioBoxRoomParameters;
 QEV_AUDIO_RECORD(qevAudioBoxRoomParameters, 40, depth, 36);
 
-/* Only for a static box; without effect while the room has a place of its own. */
+/* Only for a static box: fails while the room is dynamic or traced. Without effect while the room
+ * has a place of its own. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetSimpleBoxRoomParameters(
     qevAudioContext_* context, const qevAudioBoxRoomParameters* parameters);
 /* The room that is heard. */
 QEV_AUDIO_API qevAudioResult qevAudio_GetSimpleBoxRoomParameters(
     qevAudioContext_* context, qevAudioBoxRoomParameters* parameters);
 
-/* A box whose walls reflect each of four frequency bands in their own way. */
+/* A box whose walls have a reflectance, 0 to 1, for each of the four frequency bands. */
 typedef struct qevAudioAdvancedBoxRoomParameters {
     uint32_t size; /* of this record: 128 */
     float reflectRight[4], reflectLeft[4], reflectUp[4], reflectDown[4], reflectBehind[4],
@@ -399,19 +436,21 @@ typedef struct qevAudioVector3f_ {
 QEV_AUDIO_RECORD(qevAudioVector3f_, 12, z, 8);
 
 /* The room that is heard: its size, the reflectances of its walls (right, left, up, down, front,
- * behind) and its centre, in application units. Null pointers fail without a line. */
+ * behind) and its centre, in application units. Null pointers fail without a log line. */
 QEV_AUDIO_API qevAudioResult qevAudio_GetRoomDimensions(qevAudioContext_* context, float extents[3],
                                                         float reflectances[6],
                                                         qevAudioVector3f_* centre);
 
-/* Reflections of one sound, 0 to 24; the loudest stay. At most 6 while late reverberation is on. */
+/* Early reflections of one sound, 0 to 24; by default 24. The loudest stay. At most 6 while late
+ * reverberation is on. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetReflectionBounceCount(qevAudioContext_* context,
                                                                int32_t count);
-/* 1: reflections come from their directions. 0: from everywhere. */
+/* The ambisonic order of early reflections. 1: they come from their directions. 0: from
+ * everywhere. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAmbisonicReflectionOrder(qevAudioContext_* context,
                                                                   int32_t order);
 
-/* Dynamic rooms: rays from the listener find the walls. */
+/* The dynamic box: rays from the listener find its walls. */
 
 /* Where a ray hits. The engine sets all outputs to 0 before; leave them for a miss. Positions are
  * in application units, reflectances those of four frequency bands. */
@@ -420,22 +459,22 @@ typedef void (*qevAudioRaycastCallback)(qevAudioVector3f_ origin, qevAudioVector
                                         float bandReflectances[4], void* userData);
 
 /* Called on the audio thread, while other calls on the context wait: it may not wait for a thread
- * that makes one. At first rays go into the geometry of the context. */
+ * that makes one. By default rays go into the geometry of the context. */
 QEV_AUDIO_API qevAudioResult qevAudio_AssignRaycastCallback(qevAudioContext_* context,
                                                             qevAudioRaycastCallback callback,
                                                             void* userData);
 
-/* These four bring values outside their limits back to them, and say so in a line. */
-/* 0 to 8192; at first 256. */
+/* The next four clamp values to their limits, and say so in a log line. */
+/* 0 to 8192; by default 256. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetDynamicRoomRaysPerSecond(qevAudioContext_* context,
                                                                   int32_t rays);
-/* How far the room moves to what rays found within a second, 0 to 1; at first 0.9. */
+/* How far the room moves to what rays found within a second, 0 to 1; by default 0.9. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetDynamicRoomInterpSpeed(qevAudioContext_* context,
                                                                 float speed);
-/* 0 to 250 metres; at first 50. */
+/* 0 to 250 metres; by default 50. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetDynamicRoomMaxWallDistance(qevAudioContext_* context,
                                                                     float distance);
-/* Rays that the room is made of, 64 to 8192; at first 512. */
+/* Rays that the room is made of, 64 to 8192; by default 512. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetDynamicRoomRaysRayCacheSize(qevAudioContext_* context,
                                                                      int32_t size);
 
@@ -444,16 +483,17 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetRaycastHits(qevAudioContext_* context,
                                                      qevAudioVector3f_* points,
                                                      qevAudioVector3f_* normals, int32_t count);
 
-/* Rendering updates the room by itself. These do it when nothing is rendered: for the time since
- * the last update, or for `seconds`, and with the propagation scene, whose update they wait for; */
+/* Rendering updates the room by itself. These two do it when nothing is rendered, or faster than
+ * real time: for the time since the last update, or for `seconds`. They also update the traced
+ * scene, and wait for it. */
 QEV_AUDIO_API qevAudioResult qevAudio_UpdateRoomModelBlocking(qevAudioContext_* context);
 QEV_AUDIO_API qevAudioResult qevAudio_UpdateRoomModelBlockingNonRealTime(qevAudioContext_* context,
                                                                          float seconds);
-/* and without. */
+/* For `seconds`, and the box alone. */
 QEV_AUDIO_API qevAudioResult qevAudio_UpdateRoomModelInternalNonRealtime(qevAudioContext_* context,
                                                                          float seconds);
 
-/* Ambisonic streams: recorded sound fields, which turn with the listener's head. */
+/* Ambisonic streams: recorded sound fields, decoded binaurally as the listener's head turns. */
 
 typedef struct qevAudioAmbisonicStream qevAudioAmbisonicStream;
 
@@ -471,7 +511,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_CreateAmbisonicStream(qevAudioContext_* co
 QEV_AUDIO_API qevAudioResult qevAudio_ResetAmbisonicStream(qevAudioAmbisonicStream* stream);
 QEV_AUDIO_API qevAudioResult qevAudio_DestroyAmbisonicStream(qevAudioAmbisonicStream* stream);
 
-/* Write what the ears hear of one block, which is at most as long as the stream's. */
+/* Decode one block, which is at most as long as the stream's. */
 QEV_AUDIO_API qevAudioResult qevAudio_ProcessAmbisonicStreamInterleaved(
     qevAudioContext_* context, qevAudioAmbisonicStream* stream, const float* input, float* stereo,
     int32_t frames);
@@ -494,7 +534,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAmbisonicOrientation(qevAudioAmbisonicS
                                                               float* upY, float* upZ);
 
 enum {
-    qevAudioAmbisonicRenderMode_Binaural = -1, /* at first */
+    qevAudioAmbisonicRenderMode_Binaural = -1, /* the default */
     qevAudioAmbisonicRenderMode_Mono = -2      /* the first channel on both ears */
 };
 
@@ -504,25 +544,25 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetAmbisonicRenderMode(qevAudioAmbisonicSt
 QEV_AUDIO_API qevAudioResult qevAudio_GetAmbisonicRenderMode(qevAudioAmbisonicStream* stream,
                                                              int32_t* mode);
 
-/* Writes a sound from a direction as an interleaved field of order 1 to 8. */
+/* Encodes a sound from a direction as an interleaved ambisonic field of order 1 to 8. */
 QEV_AUDIO_API qevAudioResult qevAudio_MonoToAmbisonic(const float* input, int32_t format,
                                                       int32_t order, float* output, int32_t frames,
                                                       float x, float y, float z);
-/* Writes what a loudspeaker in a direction plays of an interleaved field of order 1 to 3. */
+/* Decodes an interleaved field of order 1 to 3 for a loudspeaker in a direction. */
 QEV_AUDIO_API qevAudioResult qevAudio_RenderAmbisonicSpeakerFeed(const float* input, int32_t format,
                                                                  int32_t order, float* output,
                                                                  int32_t frames, float x, float y,
                                                                  float z);
 
-/* Blends stereo recordings of one scene, made for a head turned by 0, 90, 180 and 270 degrees, for
- * a head that faces (x, y, z). Null pointers fail without a line. */
+/* Blends binaural recordings of one scene, made for a head turned by 0, 90, 180 and 270 degrees,
+ * for a head that faces (x, y, z). Null pointers fail without a log line. */
 QEV_AUDIO_API qevAudioResult qevAudio_ProcessQuadBinaural(
     const float* stereo0, const float* stereo90, const float* stereo180, const float* stereo270,
     int32_t frames, float* stereo, float forwardX, float forwardY, float forwardZ);
 
 /* Spectrum analysers */
 
-/* `fftSize` is a power of two from 32 on. Spectra are `overlap` samples shorter than it apart. */
+/* `fftSize` is a power of two from 32 on. Spectra are `fftSize` - `overlap` samples apart. */
 QEV_AUDIO_API qevAudioResult qevAudio_CreateSpectrumAnalyzer(int32_t channels, int32_t fftSize,
                                                              int32_t overlap, void** analyzer);
 QEV_AUDIO_API qevAudioResult qevAudio_DestroySpectrumAnalyzer(void* analyzer);
@@ -534,16 +574,16 @@ QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerProcessBufferInterleaved(v
 /* The magnitudes of the last spectrum, a row for each frequency. */
 QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerGetSpectrumInterleaved(void* analyzer,
                                                                              float* magnitudes);
-/* The magnitudes of what a sound field plays from a direction. */
+/* The magnitudes of what an ambisonic field plays from a direction. */
 QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerCalculateAmbisonicCoefficients(
     void* analyzer, int32_t order, float* coefficients, float x, float y, float z);
 QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerGetSpectrumAmbisonic(
     void* analyzer, const float* coefficients, float* magnitudes);
 
-/* Heads */
+/* HRTF data sets */
 
-/* Read a data set of measured head filters, and register it under an index. Null pointers, and what
- * can't be read, fail without a line. The memory may go afterwards. */
+/* Read a data set of measured head-related impulse responses, and register it under an index. Null
+ * pointers, and what can't be read, fail without a log line. The memory may go afterwards. */
 QEV_AUDIO_API qevAudioResult qevAudio_LoadHRTFDataSet(qevAudioContext_* context, const char* path,
                                                       int32_t* index);
 QEV_AUDIO_API qevAudioResult qevAudio_LoadHRTFDataSetMemory(qevAudioContext_* context,
@@ -554,10 +594,10 @@ struct HRTFDataSet;
 QEV_AUDIO_API qevAudioResult qevAudio_RegisterHRTFDataSet(qevAudioContext_* context,
                                                           const struct HRTFDataSet* dataSet,
                                                           int32_t* index);
-/* 0 is the built-in head. Not on the audio thread. */
+/* 0 is the built-in HRTF. Not on the audio thread. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetHRTFDataSetIndex(qevAudioContext_* context, int32_t index);
 
-/* How sources with a radius are heard, in all contexts: by spherical harmonics, at first of order
+/* How sources with a radius are heard, in all contexts: by spherical harmonics, by default of order
  * 8, or like a point. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetHRTFModeSphericalHarmonicsEnabled(int32_t enabled);
 QEV_AUDIO_API qevAudioResult qevAudio_SetHRTFSphericalHarmonicsOrder(int32_t order);
@@ -565,19 +605,19 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetHRTFSphericalHarmonicsOrder(int32_t ord
 enum {
     qevAudioInterpolationMethod_Nearest = 0,
     qevAudioInterpolationMethod_MeasuredDelays = 1,
-    qevAudioInterpolationMethod_Bilinear = 2, /* at first */
+    qevAudioInterpolationMethod_Bilinear = 2, /* the default */
     qevAudioInterpolationMethod_MagnitudePhase = 3
 };
 
-/* How the filters of a direction come from those measured around it, for all sounds. */
+/* How the HRTF of a direction is interpolated from those measured around it, for all sounds. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetHRTFInterpolationMethod(qevAudioContext_* context,
                                                                  int32_t method);
 QEV_AUDIO_API qevAudioResult qevAudio_GetHRTFInterpolationMethod(qevAudioContext_* context,
                                                                  int32_t* method);
 
-/* Looking inside */
+/* Diagnostics and profiling */
 
-/* How much a spread source covers of a pattern of 81 harmonics. */
+/* How much a volumetric source covers of a pattern of 81 spherical harmonics. */
 QEV_AUDIO_API qevAudioResult qevAudio_CalculateSphericalHarmonicProjection(
     qevAudioContext_* context, int32_t sound, const float* pattern, float* projection);
 
@@ -600,7 +640,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_ResetPerformanceCounter(qevAudioContext_* 
                                                               int32_t counter);
 
 /* Lets a profiling tool connect over the network, to UDP port 2121 of all addresses, and follow the
- * numbers of the context; at first off. The port counts when the profiler is next enabled. */
+ * numbers of the context; by default off. The port counts when the profiler is next enabled. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetProfilerEnabled(qevAudioContext_* context,
                                                          int32_t enabled);
 QEV_AUDIO_API qevAudioResult qevAudio_SetProfilerPort(qevAudioContext_* context, int32_t port);
@@ -611,9 +651,9 @@ QEV_AUDIO_API qevAudioResult qevAudioProfilerSetNumSpatializedSounds(qevAudioCon
 QEV_AUDIO_API qevAudioResult qevAudioProfilerSetNumAmbisonicSounds(qevAudioContext_* context,
                                                                    int32_t count);
 
-/* The propagation engine of the context */
+/* Tracing; see "The geometry of numbered sounds" at the end. */
 
-/* Scales the number of rays, 0 to 2; at first 1. */
+/* Scales the number of rays, 0 to 2; by default 1. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetPropagationQuality(qevAudioContext_* context,
                                                             float quality);
 /* Restricts the engine's threads to the processors whose bits are set. */
@@ -726,12 +766,21 @@ QEV_AUDIO_API void qevAudioShared_Memcpy(void* destination, const void* source, 
 /* ------------------------------------------------------------------------------------------------
  * Propagation
  *
- * The propagation engine finds out how sound travels from its sources to its listeners through the
- * geometry of a scene. A context holds everything that belongs together; objects of two contexts
- * don't mix. Distances are in scene units, axes +x right, +y up, -z ahead.
+ * The propagation engine traces rays from its listeners and sources through the geometry of a
+ * scene: the direct sound with its occlusion, and the reflections that make up an impulse response.
+ * There is no diffraction, and all reflection is diffuse. A context holds everything that belongs
+ * together; objects of two contexts don't mix. Distances are in scene units, axes +x right, +y up,
+ * -z ahead.
  *
- * To hear a scene: update it, write each source's next block, clear the output, and read the
- * listener into it.
+ * To hear a scene, as examples/scene.cpp does:
+ *
+ *     update it, now and then                qevAudio_SceneUpdate, qevAudio_SceneUpdateAsync
+ *     write each source's next block         qevAudio_SourceWriteInterleaved
+ *     clear the output, and add a listener   qevAudio_ListenerReadInterleaved
+ *
+ * Reflected sound is traced and rendered for pairs: a listener with a source, or with a cluster of
+ * sources close together. A pair is heard by convolution with its impulse response, or
+ * parametrically: as early reflections and a feedback network with the traced reverberation time.
  *
  * Any thread may create and destroy objects, and change the settings of a context. Change one
  * object or scene from one thread at a time, and not while qevAudio_SceneUpdate or
@@ -758,8 +807,8 @@ typedef struct qevAudioContextConfiguration {
 } qevAudioContextConfiguration;
 QEV_AUDIO_RECORD(qevAudioContextConfiguration, 56, reverbSHOrder, 48);
 
-/* Writes the defaults: all of these flags but FixedRandomSeed and DirectTracing, 44100 Hz, 4 bands,
- * orders 3 and 1. */
+/* Writes the defaults: all qevAudioContextFlag_* but FixedRandomSeed and DirectTracing, 44100 Hz, 4
+ * bands, orders 3 and 1. */
 QEV_AUDIO_API qevAudioResult
 qevAudio_InitializeContextConfiguration(qevAudioContextConfiguration* configuration);
 
@@ -808,8 +857,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_ContextGetPropertyf(qevAudioPropagationCon
 QEV_AUDIO_API qevAudioResult qevAudio_SetSampleRate(qevAudioPropagationContext context,
                                                     uint32_t sampleRate);
 
-/* Writes the centre of each band in Hz. `capacity` is the length of the array; fails if there are
- * more bands. */
+/* Writes the centre of each band in Hz: 84, 369, 1625 and 7151 for four. `capacity` is the length
+ * of the array; fails if there are more bands. */
 QEV_AUDIO_API qevAudioResult qevAudio_ContextGetFrequencyBandCenters(
     qevAudioPropagationContext context, float* centers, size_t capacity);
 
@@ -820,16 +869,18 @@ QEV_AUDIO_API qevAudioResult qevAudio_ContextSetThreadAffinity(qevAudioPropagati
 enum {
     qevAudioContextFlag_DirectPaths = 0x1,
     qevAudioContextFlag_IndirectPaths = 0x2,
-    /* Reverberation may be rendered by convolution, which is dearer and truer than the parametric
-     * way; and only the most important pairs of a source and a listener get it. Listeners with
-     * loudspeakers always hear the parametric one. The limit is five pairs at full quality; with
-     * AdaptiveQuality it falls at once, to none in a heavy scene, and takes seconds to rise. */
+    /* PartitionedIR: reverberation may be rendered by convolution, which costs more and is truer
+     * than the parametric way. Listeners with loudspeakers always hear the parametric one.
+     *
+     * LimitPartitionedIR: only the most important pairs get convolution, five at full quality. With
+     * AdaptiveQuality that number falls at once, to none in a heavy scene, and takes seconds to
+     * rise. */
     qevAudioContextFlag_PartitionedIR = 0x4,
     qevAudioContextFlag_LimitPartitionedIR = 0x8,
     qevAudioContextFlag_AdaptiveQuality = 0x10,     /* numbers of rays follow the time budgets */
-    qevAudioContextFlag_AdaptiveIRLength = 0x20,    /* responses are as long as they are audible */
+    qevAudioContextFlag_AdaptiveIRLength = 0x20,    /* impulse responses end where inaudible */
     qevAudioContextFlag_ThresholdIRs = 0x40,        /* what can't be heard is cut off */
-    qevAudioContextFlag_IRCacheResponseTime = 0x80, /* responses change smoothly */
+    qevAudioContextFlag_IRCacheResponseTime = 0x80, /* impulse responses change smoothly */
     qevAudioContextFlag_SourceClustering = 0x100,   /* sources close together share their paths */
     qevAudioContextFlag_FixedRandomSeed = 0x200,    /* the same scene gives the same sound again */
     qevAudioContextFlag_DirectTracing = 0x400,      /* direct paths even without DirectPaths */
@@ -854,7 +905,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_ContextGetFlags(qevAudioPropagationContext
 
 #define QEV_AUDIO_NO_PRIMITIVE 0xFFFFFFFFu
 
-/* A ray's question, and its answer. Points and directions have a fourth number, which must be 0. */
+/* A ray, and its hit. Points and directions have a fourth number, which must be 0. */
 typedef struct __attribute__((aligned(16), may_alias)) qevAudioRay {
     float origin[4];
     float direction[4];
@@ -925,7 +976,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneClearObjects(qevAudioScene scene);
 QEV_AUDIO_API qevAudioResult qevAudio_SceneClearSources(qevAudioScene scene);
 QEV_AUDIO_API qevAudioResult qevAudio_SceneClearListeners(qevAudioScene scene);
 
-enum { qevAudioSceneProperty_UnitScale = 0 /* metres in a scene unit; at least 0, at first 1 */ };
+enum { qevAudioSceneProperty_UnitScale = 0 /* metres in a scene unit; at least 0, by default 1 */ };
 
 QEV_AUDIO_API qevAudioResult qevAudio_SceneSetPropertyf(qevAudioScene scene, uint32_t property,
                                                         float value);
@@ -992,12 +1043,12 @@ QEV_AUDIO_API qevAudioResult qevAudio_DestroySceneResult(qevAudioSceneResult res
 QEV_AUDIO_API qevAudioResult qevAudio_SceneResultLock(qevAudioSceneResult result);
 QEV_AUDIO_API qevAudioResult qevAudio_SceneResultUnlock(qevAudioSceneResult result);
 
-/* What a result is asked to hold; at first nothing. 0x4, 0x8 and 0x10 list the pairs without their
- * responses.
+/* What a result is asked to hold; by default nothing. 0x4, 0x8 and 0x10 list the pairs without
+ * their responses.
  *
- * Intensity responses are dear. That of a pair with convolution has a bin for each sample: 3.5 MB
+ * Intensity responses are costly. That of a pair with convolution has a bin for each sample: 3.5 MB
  * for each second of it with the defaults, and 78 MB with 12 bands and a reverberation order of 5.
- * Each update writes that much for every source of such a pair. Only a result with this flag pays
+ * Each update writes that much for every source of such a pair. Only a result with IntensityIR pays
  * for it. */
 enum {
     qevAudioSceneResultFlag_Statistics = 0x1, /* the properties, except PairCount */
@@ -1035,10 +1086,11 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneResultGetPairID(qevAudioSceneResult r
                                                            qevAudioSource source,
                                                            qevAudioListener listener, size_t* pair);
 
-/* The size of a pair's intensity response: the energy that arrives in each frequency band over
- * time, counted from the direct sound. `binCount` covers all of it, the direct sound and the early
- * reflections included. A pair with convolution has a bin for each sample, the others one for 1024
- * samples. Without qevAudioSceneResultFlag_IntensityIR all three are 0. Pointers may be null. */
+/* The size of a pair's intensity response, which is its impulse response in energy: what arrives in
+ * each frequency band over time, counted from the direct sound. `binCount` covers all of it, the
+ * direct sound and the early reflections included. A pair with convolution has a bin for each
+ * sample, the others one for 1024 samples. Without qevAudioSceneResultFlag_IntensityIR all three
+ * are 0. Pointers may be null. */
 QEV_AUDIO_API qevAudioResult qevAudio_SceneResultGetPairIntensityIRFormat(
     qevAudioSceneResult result, size_t pair, float* binsPerSecond, size_t* binCount,
     size_t* bandCount);
@@ -1069,7 +1121,7 @@ enum {
     qevAudioChannelLayout_Quad = 4,
     qevAudioChannelLayout_Surround51 = 5,
     qevAudioChannelLayout_Surround71 = 6,
-    qevAudioChannelLayout_SphericalHarmonics = 7 /* (order + 1)^2 channels in ACN order */
+    qevAudioChannelLayout_SphericalHarmonics = 7 /* ambisonics: (order + 1)^2 channels, ACN */
 };
 
 typedef struct qevAudioTransducerConfiguration {
@@ -1092,6 +1144,8 @@ enum {
 
 /* ------------------------------------------------------------------------------------------------
  * Sources
+ *
+ * A source sends sound into the scenes that list it: from a point, a sphere or a geometry.
  */
 
 enum {
@@ -1133,19 +1187,18 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceGetPropertyfv(qevAudioSource source,
                                                           float* values);
 
 enum {
-    qevAudioSourceProperty_Radius = 2, /* at least 0; a point at first */
+    qevAudioSourceProperty_Radius = 2, /* at least 0; by default a point */
     qevAudioSourceProperty_Diameter = 3,
     /* 5 and 9 are kept for the application and have no effect. */
-    qevAudioSourceProperty_SoundPower = 6, /* dB above 10^-12 W; at first 65 */
+    qevAudioSourceProperty_SoundPower = 6, /* dB above 10^-12 W; by default 65 */
     /* Sound begins to fade at the first distance and is gone at the second, which is never below
      * the first. */
     qevAudioSourceProperty_RangeMin = 7,
     qevAudioSourceProperty_RangeMax = 8,
     qevAudioSourceProperty_IndirectProbability = 10, /* that a path is joined to it, 0 to 1 */
-    /* At least 0. It scales reflected sound, and direct sound only where that comes from a shape.
-     */
+    /* At least 0. It scales reflected sound, and direct sound only if that comes from a shape. */
     qevAudioSourceProperty_Gain = 11,
-    qevAudioSourceProperty_MaxIRLength = 12 /* seconds; at first 10 */
+    qevAudioSourceProperty_MaxIRLength = 12 /* seconds; by default 10 */
 };
 
 QEV_AUDIO_API qevAudioResult qevAudio_SourceSetPropertyf(qevAudioSource source, uint32_t property,
@@ -1153,7 +1206,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceSetPropertyf(qevAudioSource source, 
 QEV_AUDIO_API qevAudioResult qevAudio_SourceGetPropertyf(qevAudioSource source, uint32_t property,
                                                          float* value);
 
-/* How sound falls with the distance x beyond the range's minimum, in metres. */
+/* Distance attenuation: how sound falls with the distance x beyond the range's minimum, in
+ * metres. */
 enum {
     qevAudioSourceAttenuation_None = 1,
     qevAudioSourceAttenuation_Inverse = 2,        /* 1 / (x + 1) */
@@ -1175,8 +1229,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceSetGeometry(qevAudioSource source,
 QEV_AUDIO_API qevAudioResult qevAudio_SourceGetGeometry(qevAudioSource source,
                                                         qevAudioGeometry* geometry);
 
-/* The directivity; it must outlive the source, or be taken away with null. Its magnitudes weight
- * energy and are not squared, so 0.1 is heard as -10 dB. Below 0 they count as 0. */
+/* The directional transfer function (DTF): the source's directivity. It must outlive the source, or
+ * be taken away with null. Its magnitudes weight energy and are not squared, so 0.1 is heard as -10
+ * dB. Below 0 they count as 0. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceSetDTF(qevAudioSource source, qevAudioHRTF dtf);
 QEV_AUDIO_API qevAudioResult qevAudio_SourceGetDTF(qevAudioSource source, qevAudioHRTF* dtf);
 
@@ -1202,8 +1257,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceWriteInterleaved(qevAudioSource sour
                                                              const float* samples);
 
 /* The same, and overwrites the output with what the listener hears of this source alone. Needs the
- * flag OwnOutput.
- * The listener must be binaural or in spherical harmonics: such a source is always rendered by
+ * flag OwnOutput. The listener must be binaural or ambisonic: such a source is always rendered by
  * convolution, and no impulse responses are built for loudspeakers. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceReadWrite(qevAudioSource source,
                                                       qevAudioListener listener,
@@ -1231,10 +1285,10 @@ typedef struct qevAudioSourceDirectIR {
 } qevAudioSourceDirectIR;
 QEV_AUDIO_RECORD(qevAudioSourceDirectIR, 48, distance, 40);
 
-/* Gives what the last update found that traced this source with this listener, or
- * zeros if none has. The source needs the flag SourceDirectIR, the listener and the context each
- * DirectPaths or DirectTracing. An array that is too small gives qevAudioError_Unknown, and nothing
- * is written. */
+/* Gives the direct sound, and so the occlusion, as the last update found it that traced this source
+ * with this listener; zeros if none has. The source needs the flag SourceDirectIR, the listener and
+ * the context each DirectPaths or DirectTracing. An array that is too small gives
+ * qevAudioError_Unknown, and nothing is written. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceGetDirectIR(qevAudioSource source,
                                                         qevAudioListener listener,
                                                         qevAudioSourceDirectIR* directIR);
@@ -1242,7 +1296,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceGetDirectIR(qevAudioSource source,
 /* ------------------------------------------------------------------------------------------------
  * Listeners
  *
- * Functions of the same name do the same as for sources.
+ * A listener hears a scene binaurally, on loudspeakers or as ambisonics. Functions of the same name
+ * do the same as for sources.
  */
 
 enum {
@@ -1255,7 +1310,7 @@ enum {
     qevAudioListenerFlag_DirectTracing = 0x40 /* direct paths even without DirectPaths */
 };
 
-/* Writes the defaults: two ears, and all flags below 0x40. */
+/* Writes the defaults: binaural, and all flags below 0x40. */
 QEV_AUDIO_API qevAudioResult
 qevAudio_InitializeListenerConfiguration(qevAudioListenerConfiguration* configuration);
 QEV_AUDIO_API qevAudioResult qevAudio_GetListenerConfiguration(
@@ -1277,11 +1332,12 @@ QEV_AUDIO_API qevAudioResult qevAudio_ListenerGetPropertyfv(qevAudioListener lis
                                                             uint32_t property, float* values);
 
 enum {
-    qevAudioListenerProperty_Radius = 2, /* at first 0.1 */
+    qevAudioListenerProperty_Radius = 2, /* by default 0.1 */
     qevAudioListenerProperty_Diameter = 3,
     /* 5 and 7 are kept for the application and have no effect. */
-    /* dB; at first 40. It also says how faint a sound may be and still be heard: impulse responses
-     * end there. For longer tails raise it, and lower qevAudioContextProperty_GainScale as much. */
+    /* dB; by default 40. It also says how faint a sound may be and still be heard: impulse
+     * responses end there. For longer tails raise it, and lower qevAudioContextProperty_GainScale
+     * as much. */
     qevAudioListenerProperty_Level = 6,
     qevAudioListenerProperty_RayFactor = 8, /* scales the number of its rays */
     qevAudioListenerProperty_Gain = 9,
@@ -1298,7 +1354,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_ListenerSetGeometry(qevAudioListener liste
 QEV_AUDIO_API qevAudioResult qevAudio_ListenerGetGeometry(qevAudioListener listener,
                                                           qevAudioGeometry* geometry);
 
-/* The head that a binaural listener hears through; null stands for the built-in one. It must
+/* The HRTF that a binaural listener hears through; null stands for the built-in one. It must
  * outlive the listener. */
 QEV_AUDIO_API qevAudioResult qevAudio_ListenerSetHRTF(qevAudioListener listener, qevAudioHRTF hrtf);
 QEV_AUDIO_API qevAudioResult qevAudio_ListenerGetHRTF(qevAudioListener listener,
@@ -1317,11 +1373,11 @@ QEV_AUDIO_API qevAudioResult qevAudio_ListenerSetUserData(qevAudioListener liste
 QEV_AUDIO_API qevAudioResult qevAudio_ListenerGetUserData(qevAudioListener listener,
                                                           void** userData);
 
-/* Adds the next block of what the listener hears to the output. Updates may come at their own
- * pace, also from another thread. A read allocates nothing, and at a sample rate of 0 adds nothing.
+/* Adds the next block of what the listener hears to the output. Updates may come at their own pace,
+ * also from another thread. A read allocates nothing, and at a sample rate of 0 adds nothing.
  *
- * A binaural listener hears in its first two channels, 256 frames later than others at 48 kHz. One
- * in spherical harmonics hears the field in the scene's axes, however it is turned.
+ * A binaural listener hears in its first two channels, 256 frames later than others at 48 kHz. An
+ * ambisonic one hears the field in the scene's axes, however it is turned.
  *
  * A listener is heard in one scene at a time: the one that was updated last with it. Disabled or
  * taken out, it goes on hearing its sources as that update left them. */
@@ -1334,7 +1390,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_ListenerReadInterleaved(qevAudioListener l
 /* ------------------------------------------------------------------------------------------------
  * Objects
  *
- * Functions of the same name do the same as for sources.
+ * An object places a geometry in a scene, and may move. Functions of the same name do the same as
+ * for sources.
  */
 
 enum { qevAudioObjectFlag_Enabled = 0x1 };
@@ -1572,8 +1629,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_MaterialGetFrequencyData(qevAudioMaterial 
 /* ------------------------------------------------------------------------------------------------
  * HRTFs
  *
- * A set of filters by direction: the head of a listener, or the directivity of a source. It belongs
- * to no context, and must outlive the listeners and sources that have it.
+ * A set of filters by direction: the HRTF of a listener, or the directivity (DTF) of a source or a
+ * listener. It belongs to no context, and must outlive the listeners and sources that have it.
+ * Numbered sounds have data sets of their own: see qevAudio_LoadHRTFDataSet.
  */
 
 /* A new one is empty. `context` only has to be there. */
@@ -1598,25 +1656,27 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
 /* ------------------------------------------------------------------------------------------------
  * The geometry of numbered sounds
  *
- * Give a context the walls of your world: they hide its sounds, and form the rooms in which these
- * ring. With the reflection model that it has at first, a context traces while it has any geometry.
+ * Give a context the walls of your world: they occlude its sounds, and form the rooms in which
+ * these reverberate. With the default reflection model, a context traces while it has any geometry.
  * The dynamic box finds its walls there, too.
  *
- * Geometry is in application units and in the axes of sounds, -z ahead. A script whose mixer has +z
- * ahead negates the z of its vertices and transforms.
+ * Geometry is in application units and in the axes of sounds, -z ahead. Unity has +z ahead, so a
+ * script negates the z of its vertices and transforms.
  *
- * There is no diffraction, so a wall without transmission cuts the direct sound wholly. Walls hide
- * sounds whatever the features are. The traced room plays whole while early reflections or either
- * reverberation is on. It is about as loud as the box's feedback network, and 16 to 20 dB below the
- * box's built-in responses; qevAudio_SetSharedReverbWetLevel raises it. That holds for the box that
- * a context has at first. Sounds are sent as they would be to the last static box, and a larger one
- * takes more of near sounds: that of the mixer's bus, 35 x 40 x 55 m, 15 dB more at 2 m.
+ * Occlusion is one gain for all frequencies, and works whatever the features are. There is no
+ * diffraction, so a wall without transmission cuts the direct sound wholly.
+ *
+ * The traced room plays whole, reflections and reverberation, while early reflections or either
+ * reverberation is on. It is about as loud as the feedback network of a like box, and 15 to 20 dB
+ * below its convolution; qevAudio_SetSharedReverbWetLevel raises it. The reverb send still follows
+ * the last static box, though that isn't heard. After a larger box than the default one, near
+ * sounds send more: 15 dB more at 2 m after the 35 x 40 x 55 m of the mixer's bus effect.
  *
  * While a context traces, the audio thread runs the first half of each update of its scene, and
  * allocates when a sound starts. A thread of low priority traces all the time. If you render faster
- * than real time, call qevAudio_UpdateRoomModelBlockingNonRealTime for each block. The first block
- * of a sound is traced for the frame's first sound and four more that start; further ones follow a
- * block later.
+ * than real time, call qevAudio_UpdateRoomModelBlockingNonRealTime for each block. A sound that
+ * starts is traced from its first block if it is the first one rendered in that block or one of
+ * four more; further ones follow a block later.
  *
  * All of this works before the context is initialised. One thread at a time uses a geometry. The
  * geometries and materials that are left end with their context.
@@ -1631,7 +1691,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_DestroyAudioGeometry(qevAudioAudioGeometry
 
 /* As qevAudio_GeometryUploadMesh and qevAudio_GeometryUploadMeshArrays, without simplification.
  * Sound plays on meanwhile, with the old mesh until the new one is ready. A mesh that is refused
- * fails without a line. */
+ * fails without a log line. */
 QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryUploadMesh(qevAudioAudioGeometry* geometry,
                                                               const qevAudioMesh* mesh);
 QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryUploadMeshArrays(
@@ -1641,14 +1701,14 @@ QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryUploadMeshArrays(
     qevAudioScalarType indexType, const qevAudioMeshGroup* groups, uint64_t groupCount);
 
 /* As qevAudioVectorProperty_Transform: three axes and the position, in four numbers each. One that
- * isn't finite fails without a line. */
+ * isn't finite fails without a log line. */
 QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometrySetTransform(qevAudioAudioGeometry* geometry,
                                                                 const float transform[16]);
 QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryGetTransform(qevAudioAudioGeometry* geometry,
                                                                 float transform[16]);
 
-/* As qevAudio_GeometryWriteMeshData and its kin, whose failures come without a line. Sound doesn't
- * wait for these either. */
+/* As qevAudio_GeometryWriteMeshData and its kin, whose failures come without a log line. Sound
+ * doesn't wait for these either. */
 QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryWriteMeshData(
     qevAudioAudioGeometry* geometry, const qevAudioSerializer* serializer);
 QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryReadMeshData(
@@ -1666,8 +1726,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_CreateAudioMaterial(qevAudioContext_* cont
                                                           qevAudioMaterial* material);
 QEV_AUDIO_API qevAudioResult qevAudio_DestroyAudioMaterial(qevAudioMaterial material);
 
-/* By qevAudioMaterialProperty_*; another property fails without a line. Frequencies go from 0 to
- * 24000 Hz, values from 0 to 1. A new material has a point at 1000 Hz: replace it, or reset the
+/* By qevAudioMaterialProperty_*; another property fails without a log line. Frequencies go from 0
+ * to 24000 Hz, values from 0 to 1. A new material has a point at 1000 Hz: replace it, or reset the
  * property first. */
 QEV_AUDIO_API qevAudioResult qevAudio_AudioMaterialSetFrequency(qevAudioMaterial material,
                                                                 uint32_t property, float frequency,
