@@ -1006,7 +1006,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneUpdate(qevAudioScene scene, float sec
 
 /* The same, with most of the work on a thread of the engine. While that is still busy with the last
  * update, a call returns without waiting: rays and the direct sound follow the changes at once, and
- * reflected sound, settings, materials and the result with the next call that finds it idle. */
+ * reflected sound, settings, materials and the result with the next call that finds it idle.
+ *
+ * There is no reverberation until a scene's first update has ended, which with many sources can
+ * take seconds. */
 QEV_AUDIO_API qevAudioResult qevAudio_SceneUpdateAsync(qevAudioScene scene, float seconds);
 
 /* Waits until the engine's thread has finished the scene's update. */
