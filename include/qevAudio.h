@@ -165,9 +165,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetPluginContext(void** context, uint32_t 
 enum {
     qevAudioEnable_Reserved1 = 1, /* kept, without effect */
     qevAudioEnable_EarlyReflections = 2,
-    /* In a box, by convolution with built-in impulse responses, which are faded to the room's
-     * reverberation time and ring for at most 2.4 s. It is silent at other rates than 48000 Hz, and
-     * doesn't follow a change of the reverberation time by less than 0.5 s. */
+    /* In a box, by convolution with a built-in impulse response that is faded to the room's
+     * reverberation time: up to 2.4 s, or 4.7 s under an open sky. It is silent at other rates than
+     * 48000 Hz, and doesn't follow a change of the reverberation time by less than 0.5 s. */
     qevAudioEnable_LateReverberation = 3,
     /* Reflections a little uneven, as in real rooms. */
     qevAudioEnable_ReflectionJitter = 4,
