@@ -19,7 +19,7 @@ size_t fitOperations(size_t directions, size_t order, size_t sides) {
 }
 
 /// From the file that a game brings to what the engine renders with. The floor is the fits alone.
-void prepareHead(benchmark::State& state) {
+void prepareHRTF(benchmark::State& state) {
     constexpr size_t order = 3, bands = 12, length = 1024;
     const HRTF measured = makeMeasuredSet();
     const size_t directions = measured.shell(0).sampleCount;
@@ -33,7 +33,7 @@ void prepareHead(benchmark::State& state) {
         },
         [&] { multiplyAdd(fitOperations(directions, order, 2 * (128 + length))); });
 }
-BENCHMARK(prepareHead)->UseManualTime()->Unit(benchmark::kMillisecond);
+BENCHMARK(prepareHRTF)->UseManualTime()->Unit(benchmark::kMillisecond);
 
 /// The same for a directivity, inside an update.
 void prepareDirectivity(benchmark::State& state) {
@@ -77,21 +77,21 @@ void interpolateMeasured(benchmark::State& state) { interpolate(state, makeMeasu
 BENCHMARK(interpolateMeasured)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
 void interpolateDefault(benchmark::State& state) {
-    HRTF head;
-    HRTF::readInternalHRTF(defaultHRTFData, std::size(defaultHRTFData), head);
-    interpolate(state, head, 16);
+    HRTF hrtf;
+    HRTF::readInternalHRTF(defaultHRTFData, std::size(defaultHRTFData), hrtf);
+    interpolate(state, hrtf, 16);
 }
 BENCHMARK(interpolateDefault)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
 /// A listener turns the head. Argument: the order. The floor is the multiplications and additions.
-void turnHead(benchmark::State& state) {
+void rotateHRTF(benchmark::State& state) {
     constexpr size_t bands = 12, length = 1024;
     const size_t order = size_t(state.range(0));
-    HRTF head;
-    HRTF::readInternalHRTF(defaultHRTFData, std::size(defaultHRTFData), head);
+    HRTF hrtf;
+    HRTF::readInternalHRTF(defaultHRTFData, std::size(defaultHRTFData), hrtf);
     std::vector<math::SIMDArray<float, bands>> spectra(length, 1.0f);
     SHHRTF multiband, turned;
-    multiband.initializeMultiband(head, length, 48000.0f, order, bands, spectra.data());
+    multiband.initializeMultiband(hrtf, length, 48000.0f, order, bands, spectra.data());
     size_t operations = 0;
     for (size_t l = 1; l <= order; ++l)
         operations += (2 * l + 1) * (2 * l + 1) * multiband.planeSize();
@@ -99,7 +99,7 @@ void turnHead(benchmark::State& state) {
     compareToFloor(
         state, [&] { multiband.rotate(axes, turned); }, [&] { multiplyAdd(operations); });
 }
-BENCHMARK(turnHead)->Arg(1)->Arg(3)->Arg(5)->UseManualTime()->Unit(benchmark::kMicrosecond);
+BENCHMARK(rotateHRTF)->Arg(1)->Arg(3)->Arg(5)->UseManualTime()->Unit(benchmark::kMicrosecond);
 
 } // namespace
 

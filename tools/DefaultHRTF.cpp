@@ -83,11 +83,11 @@ HRTF makeDefaultSet(const HRTF& measured) {
     HRTF magnitudes, equalized, harmonics;
     check(measured.convertFormat(magnitudes, kLength, kSampleRate, HRTF::Representation::Sampled,
                                  HRTF::Domain::Magnitude, HRTF::Phase::Minimum, {}, nullptr),
-          "convert the measured head");
-    check(magnitudes.equalize(equalized, HRTF::Equalization::DiffuseField), "equalise the head");
+          "convert the measured HRTF");
+    check(magnitudes.equalize(equalized, HRTF::Equalization::DiffuseField), "equalise the HRTF");
     // Equalising leaves the two ears 1 together; each should be.
     const std::vector<float> twice(kLength / 2 + 1, 2.0f);
-    check(equalized.applyEQCurve(twice.data()), "set the head's level");
+    check(equalized.applyEQCurve(twice.data()), "set the HRTF's level");
     // The loudspeaker left the lowest bin silent. Waves that long pass a head as if there were
     // none.
     HRTF::Shell& shell = equalized.editShell(0);
@@ -96,7 +96,7 @@ HRTF makeDefaultSet(const HRTF& measured) {
     check(equalized.convertFormat(harmonics, kLength, kSampleRate,
                                   HRTF::Representation::SphericalHarmonics, HRTF::Domain::Spectrum,
                                   HRTF::Phase::Minimum, {.order = kOrder}, nullptr),
-          "convert the head to harmonics");
+          "convert the HRTF to harmonics");
     return harmonics;
 }
 
@@ -104,14 +104,14 @@ HRTF makeDefaultSet(const HRTF& measured) {
 
 int main(int argc, char** argv) try {
     if (argc != 3) {
-        std::fprintf(stderr, "Usage: %s <measured head.sofa> <output>\n", argv[0]);
+        std::fprintf(stderr, "Usage: %s <measured HRTF.sofa> <output>\n", argv[0]);
         return 1;
     }
-    const HRTF head = makeDefaultSet(loadMeasuredSet(argv[1]));
+    const HRTF hrtf = makeDefaultSet(loadMeasuredSet(argv[1]));
     size_t size = 0;
-    check(HRTF::writeInternalHRTF(nullptr, size, head) && size == sizeof(qeva::defaultHRTFData),
-          "make a head of the declared size");
-    check(HRTF::writeInternalHRTF(argv[2], head), "write the head");
+    check(HRTF::writeInternalHRTF(nullptr, size, hrtf) && size == sizeof(qeva::defaultHRTFData),
+          "make an HRTF of the declared size");
+    check(HRTF::writeInternalHRTF(argv[2], hrtf), "write the HRTF");
     return 0;
 } catch (const std::exception& error) {
     std::fprintf(stderr, "%s\n", error.what());

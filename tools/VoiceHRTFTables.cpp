@@ -54,8 +54,8 @@ std::vector<Direction> rightHalfOfSphere() {
 /// Designs responses of the left ear at one sample rate.
 class EarDesigner {
 public:
-    EarDesigner(const MeasuredHRTF& head, int sampleRate)
-        : head_(head), hertzPerBin_(float(sampleRate) / kDesignLength) {}
+    EarDesigner(const MeasuredHRTF& hrtf, int sampleRate)
+        : hrtf_(hrtf), hertzPerBin_(float(sampleRate) / kDesignLength) {}
 
     /// Without delay; kDesignLength samples.
     Samples response(const Direction& direction) {
@@ -83,7 +83,7 @@ public:
     std::vector<float> magnitudes(const Direction& direction, int length) const {
         const float hertzPerStep = hertzPerBin_ * float(kDesignLength / length);
         std::vector<float> result =
-            head_.spectrum(direction.azimuth, direction.elevation, hertzPerStep, length / 2 + 1);
+            hrtf_.spectrum(direction.azimuth, direction.elevation, hertzPerStep, length / 2 + 1);
         for (float& value : result) value = std::exp(value);
         result.resize(length);
         for (int k = 1; k < length / 2; ++k) result[length - k] = result[k];
@@ -101,7 +101,7 @@ private:
         return complex(std::polar(1.0, -2.0 * kPi * radius * path));
     }
 
-    const MeasuredHRTF& head_;
+    const MeasuredHRTF& hrtf_;
     float hertzPerBin_;
     MinimumPhaseDesigner designer_{kDesignLength};
     Fft fft_{Fft::Real, kDesignLength};
@@ -133,14 +133,14 @@ void writeBothEars(const std::vector<std::vector<float>>& left,
 }
 
 template <int HrirLength, int ShHrirLength>
-void writeSet(const MeasuredHRTF& head, int sampleRate,
+void writeSet(const MeasuredHRTF& hrtf, int sampleRate,
               HRTFTables<HrirLength, ShHrirLength>& tables) {
     // The measured head is wider than that of the model. The delay from the front leaves room for
     // the ear that is reached first.
     const float radius = 0.081f / kSoundSpeed * float(sampleRate);
     constexpr int frontalDelay = 45;
 
-    EarDesigner leftEar(head, sampleRate);
+    EarDesigner leftEar(hrtf, sampleRate);
     HarmonicFit responses(kBuiltInShOrder), magnitudes(kBuiltInShOrder);
     const std::vector<Direction> directions = rightHalfOfSphere();
     for (size_t i = 0; i < directions.size(); ++i) {
@@ -183,13 +183,13 @@ void writePolyPhaseIR(PolyPhaseIR& filter) {
 
 int main(int argc, char** argv) try {
     if (argc != 3) {
-        std::fprintf(stderr, "Usage: %s <measured head.sofa> <output>\n", argv[0]);
+        std::fprintf(stderr, "Usage: %s <measured HRTF.sofa> <output>\n", argv[0]);
         return 1;
     }
-    const MeasuredHRTF head(argv[1]);
+    const MeasuredHRTF hrtf(argv[1]);
     const auto tables = std::make_unique<BuiltInHRTFs>(); // all gaps are 0
-    writeSet(head, 48000, tables->DataSet48000);
-    writeSet(head, 16000, tables->DataSet16000);
+    writeSet(hrtf, 48000, tables->DataSet48000);
+    writeSet(hrtf, 16000, tables->DataSet16000);
     writePolyPhaseIR(tables->polyPhaseIR);
 
     writeTable(argv[2], *tables);

@@ -105,7 +105,7 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
 
     AcousticPaths paths{};
     if (reflectionsEnabled_) {
-        const float gain = settings.gain * head_.nearFieldGain;
+        const float gain = settings.gain * hrtf_.nearFieldGain;
         const auto* forward = settings.directivity ? &rotation_.forward : nullptr;
         paths = findReflections(offset, {context_, settings.attenuation, gain, forward,
                                          timeOfArrivalEnabled_, jitterSeed_});
@@ -114,35 +114,35 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
 }
 
 void HRTFEffect::refreshEars(float gain, float offAxisAngle) {
-    const HRTFResult previous = head_;
+    const HRTFResult previous = hrtf_;
     const HRTFConfig config{interpolationMethod_, context_.headModel, settings.nearFieldDistance,
                             settings.attenuation.radius};
     context_.dataSets.hrtf().getHRTFInternal(
-        context_.listener.transform(position_, ListenerTransformMode::Position), config, head_);
+        context_.listener.transform(position_, ListenerTransformMode::Position), config, hrtf_);
 
-    auto& [left, right] = head_.hrir;
+    auto& [left, right] = hrtf_.hrir;
     for (const int ear : {0, 1}) {
-        earGains_[ear] = kHeadroom * gain * head_.earGains[ear];
-        Dsp::ampMono(head_.hrir[ear], head_.hrir[ear], kHrtfLengthDefault, earGains_[ear]);
+        earGains_[ear] = kHeadroom * gain * hrtf_.earGains[ear];
+        Dsp::ampMono(hrtf_.hrir[ear], hrtf_.hrir[ear], kHrtfLengthDefault, earGains_[ear]);
     }
     if (settings.directivity) {
         context_.directivity.applyDirectivityFilter(offAxisAngle, left, right, kHrtfLengthDefault);
     }
     // Between two equal filters there is nothing to fade.
-    if (rendering_ && sameResponses(head_, previous)) return;
-    filter_.setIR(left, head_.delays[0], right, head_.delays[1]);
+    if (rendering_ && sameResponses(hrtf_, previous)) return;
+    filter_.setIR(left, hrtf_.delays[0], right, hrtf_.delays[1]);
 }
 
 float HRTFEffect::reverbSendGain() const {
-    return settings.reverbSendLevel * settings.gain * head_.nearFieldGain * distanceFactor_ *
+    return settings.reverbSendLevel * settings.gain * hrtf_.nearFieldGain * distanceFactor_ *
            roomSourceLevel_;
 }
 
 float HRTFEffect::overallGain() const { return std::max(earGains_[0], earGains_[1]) / kHeadroom; }
 
 float HRTFEffect::calculateSphericalHarmonicProjection(const float* pattern) const {
-    return 0.125f * std::inner_product(std::begin(head_.shCoefficients),
-                                       std::end(head_.shCoefficients), pattern, 0.0f);
+    return 0.125f * std::inner_product(std::begin(hrtf_.shCoefficients),
+                                       std::end(hrtf_.shCoefficients), pattern, 0.0f);
 }
 
 } // namespace QevHQ

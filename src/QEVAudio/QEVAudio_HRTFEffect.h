@@ -73,7 +73,7 @@ public:
     /// Of the left and right ear.
     const float* earGains() const { return earGains_; }
     /// How far the head dulls a near source at the left and right ear, 0 to 1.
-    const float* earFilterAmounts() const { return head_.earFilterAmounts; }
+    const float* earFilterAmounts() const { return hrtf_.earFilterAmounts; }
     /// The gain of the input on its way to the late reverberation.
     float reverbSendGain() const;
     /// How much a spread source covers of a pattern of 81 harmonics.
@@ -101,7 +101,7 @@ private:
     float distanceFactor_ = 1.0f; // undoes the distance's share in reflections and reverberation
     float roomSourceLevel_ = 1.0f;
     float earGains_[2] = {};
-    HRTFResult head_;
+    HRTFResult hrtf_;
 
     ConvolutionFilterMono filter_;
     EarlyReflections reflections_;

@@ -34,7 +34,7 @@ protected:
     HRTFEffectTest() {
         int index = 0;
         context.dataSets.init(48000);
-        context.dataSets.registerDataSet(&head.set, &index);
+        context.dataSets.registerDataSet(&hrtf.set, &index);
         context.dataSets.setDataSetIndex(index);
         for (Room::Bands& bands : context.room.bandReflectance) bands.fill(1.0f);
         context.reflectionJitter = false;
@@ -51,7 +51,7 @@ protected:
         return result;
     }
 
-    const UnitHRTFDataSet head;
+    const UnitHRTFDataSet hrtf;
     HRTFContext context;
     HRTFEffect voice{context};
     AmbisonicAcousticPathRingBuffer ring{48000};

@@ -97,7 +97,7 @@ TEST(ChannelLayout, RefusesToPanWithoutLoudspeakers) {
     EXPECT_EQ(gains[2], 7) << "channels that are gone stay untouched";
 }
 
-TEST(ChannelLayout, SoundFieldsTakeTheHarmonicsOfADirection) {
+TEST(ChannelLayout, AmbisonicChannelsTakeTheHarmonicsOfADirection) {
     for (size_t channels : {1, 4, 6, 410}) {
         float harmonics[441], gains[441] = {};
         SH::cartesian(20, 0.36f, 0.48f, 0.8f, harmonics);
@@ -108,7 +108,7 @@ TEST(ChannelLayout, SoundFieldsTakeTheHarmonicsOfADirection) {
     EXPECT_EQ(ChannelLayout(Type::SphericalHarmonics, 0).channelCount(), 4u);
 }
 
-TEST(ChannelLayoutSH, ASoundFieldPlaysItsOwnChannels) {
+TEST(ChannelLayoutSH, AnAmbisonicLayoutPlaysItsOwnChannels) {
     const ChannelLayout layout(Type::SphericalHarmonics, 4);
     ChannelLayoutSH field;
     for (size_t order : {2, 1}) {

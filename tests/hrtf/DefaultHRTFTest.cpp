@@ -14,12 +14,12 @@ using namespace qeva;
 namespace {
 
 TEST(DefaultHRTF, HearsEachSideWithItsEar) {
-    HRTF head;
-    ASSERT_TRUE(HRTF::readInternalHRTF(defaultHRTFData, std::size(defaultHRTFData), head));
+    HRTF hrtf;
+    ASSERT_TRUE(HRTF::readInternalHRTF(defaultHRTFData, std::size(defaultHRTFData), hrtf));
     const auto leftOverRight = [&](HRTF::Direction direction) {
         float ears[2][256];
         float* const outputs[] = {ears[0], ears[1]};
-        EXPECT_EQ(head.interpolate(HRTF::Domain::Time, {}, HRTF::Interpolation::Blend, direction,
+        EXPECT_EQ(hrtf.interpolate(HRTF::Domain::Time, {}, HRTF::Interpolation::Blend, direction,
                                    outputs, nullptr, nullptr),
                   256u);
         double energies[2] = {};
@@ -35,11 +35,11 @@ TEST(DefaultHRTF, HearsEachSideWithItsEar) {
 }
 
 TEST(DefaultHRTF, LetsLongWavesPass) {
-    HRTF head;
-    ASSERT_TRUE(HRTF::readInternalHRTF(defaultHRTFData, std::size(defaultHRTFData), head));
+    HRTF hrtf;
+    ASSERT_TRUE(HRTF::readInternalHRTF(defaultHRTFData, std::size(defaultHRTFData), hrtf));
     float ears[2][256];
     float* const outputs[] = {ears[0], ears[1]};
-    head.interpolate(HRTF::Domain::Time, {}, HRTF::Interpolation::Blend, {0.0f, 0.0f, -1.0f},
+    hrtf.interpolate(HRTF::Domain::Time, {}, HRTF::Interpolation::Blend, {0.0f, 0.0f, -1.0f},
                      outputs, nullptr, nullptr);
     // Most of these lie between the filter's bins, 187.5 Hz apart.
     for (float hertz = 20.0f; hertz < 800.0f; hertz += 30.0f) {

@@ -106,7 +106,7 @@ TEST(HRTFFile, HasItsBytesInThePlacesThatOtherProgramsKnow) {
 }
 
 /// A shell without samples takes no bytes, however many channels it has.
-TEST(HRTFFile, RefusesMoreChannelsThanAnyHeadHas) {
+TEST(HRTFFile, RefusesMoreChannelsThanAnyHRTFHas) {
     HRTF set(2, 10, 48000.0f, Representation::Sampled, Domain::Time);
     set.addShell(1.0f, 0);
     auto file = write(set);

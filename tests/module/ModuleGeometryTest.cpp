@@ -48,7 +48,7 @@ protected:
     const Module module;
 };
 
-TEST_F(ModuleGeometry, LetsEveryClickRingUnlessAWallHidesIt) {
+TEST_F(ModuleGeometry, LetsEveryClickRingUnlessAWallOccludesIt) {
     Bus bus(module, kFrames);
     Source other(module, kFrames); // it comes first, and so runs the update of each frame
     other.place(-2, 0, -1);

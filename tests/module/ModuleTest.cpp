@@ -253,7 +253,7 @@ TEST_F(ModuleTest, KeepsRangesInMetresWhenTheScaleChanges) {
     EXPECT_EQ(farthest, 10.0f);
 }
 
-TEST_F(ModuleTest, DecodesSoundFieldsOfFourChannels) {
+TEST_F(ModuleTest, DecodesAmbisonicsOfFourChannels) {
     Source source(module, kFrames);
     source.playField();
     const auto status = [&] { return int(source.get(Parameter_AmbisonicStatus)); };

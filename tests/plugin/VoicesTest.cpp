@@ -102,18 +102,18 @@ TEST_F(MixerContexts, WithGeometryStartAnewWhereTheyAreOrPlayOn) {
     EXPECT_EQ(XAQ_Spatialize(voice, nullptr, input.data(), left.data(), right.data(), 1, 1), 0);
 }
 
-TEST_F(MixerContexts, LoadHeadsFromFiles) {
+TEST_F(MixerContexts, LoadHRTFsFromFiles) {
     ASSERT_EQ(initialise(), 0);
-    const std::string directory = testing::TempDir(), path = directory + "headForTheMixer";
+    const std::string directory = testing::TempDir(), path = directory + "hrtfForTheMixer";
     ASSERT_EQ(QevHQ::writeHRTFDataSet(path.c_str(), QevHQ::builtInHRTFDataSet(48000), rate), 0);
     int index = 0;
     EXPECT_EQ(XAQ_LoadHRTFDataSet(path.c_str(), &index), 0);
     std::remove(path.c_str());
     EXPECT_EQ(XAQ_SetHRTFDataSetIndex(index), 0);
-    const HRTFDataSet& head = GetGlobalAudioContext()->shared.dataSets.dataSet();
-    EXPECT_NE(head.hrirs, QevHQ::builtInHRTFDataSet(48000).hrirs);
+    const HRTFDataSet& hrtf = GetGlobalAudioContext()->shared.dataSets.dataSet();
+    EXPECT_NE(hrtf.hrirs, QevHQ::builtInHRTFDataSet(48000).hrirs);
     static const void* keptForGood; // or the leak checker would complain of the file's image
-    keptForGood = head.hrirs;
+    keptForGood = hrtf.hrirs;
     EXPECT_TRUE(keptForGood);
 
     for (const std::string& unreadable : {path, directory})

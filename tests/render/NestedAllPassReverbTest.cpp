@@ -123,7 +123,7 @@ TEST(NestedAllPassReverb, HasTheSameDelaysInEveryNetworkOfAnOrder) {
 
 /// The first sample has passed seven all-pass filters but no delay: their gains multiplied (those
 /// of the three loops added up), × 1 ÷ 4π, × 1 ÷ √3, and 1.5 dB more.
-TEST(NestedAllPassReverb, AnswersAnImpulseWithASmoothDecay) {
+TEST(NestedAllPassReverb, HasAnImpulseResponseThatDecaysSmoothly) {
     Room<4> room(0);
     room.update();
     const auto response = room.playImpulse(1, 2 * size_t(sampleRate))[0];

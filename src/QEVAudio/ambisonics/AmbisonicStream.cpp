@@ -103,8 +103,8 @@ int AmbisonicStream::process(const float* input, int channels, int channelStride
 
 void AmbisonicStream::updateAmbisonicRotation() {
     const HRTFManager& dataSets = context_.dataSets;
-    if (headRevision_ != dataSets.revision()) {
-        headRevision_ = dataSets.revision();
+    if (hrtfRevision_ != dataSets.revision()) {
+        hrtfRevision_ = dataSets.revision();
         filter_.setSphericalHRTF(dataSets.hrtf().hostRateSet());
     }
 

@@ -70,7 +70,7 @@ private:
     /// Kept while the listener or the field has no definite orientation.
     qeva::math::MatrixN<float, 3, 3> fieldToHead_{{1, 0, 0, 0, 1, 0, 0, 0, 1}};
     ConvolutionFilterAmbisonic filter_;
-    unsigned headRevision_ = 0; ///< Of the data set that the filter has.
+    unsigned hrtfRevision_ = 0; ///< Of the data set that the filter has.
     Samples field_;             ///< The input as ambiX.
 };
 

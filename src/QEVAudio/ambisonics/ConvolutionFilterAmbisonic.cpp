@@ -38,14 +38,14 @@ void ConvolutionFilterAmbisonic::setSphericalHRTF(const HRTFDataSet& set) {
             fft_.forward(spectrum, spectrum);
         }
     }
-    headChanged_ = true;
+    hrtfChanged_ = true;
 }
 
 void ConvolutionFilterAmbisonic::setRotation(const MatrixN<float, 3, 3>& fieldToHead) {
     const bool turned = !std::ranges::equal(fieldToHead.elements, matrix_.elements);
-    if (hasResponse() && !headChanged_ && !turned) return;
+    if (hasResponse() && !hrtfChanged_ && !turned) return;
     matrix_ = fieldToHead;
-    headChanged_ = false;
+    hrtfChanged_ = false;
 
     rotation_.setMatrix(matrix_);
     const int length = fft_.length();

@@ -27,7 +27,7 @@ private:
     std::array<Samples, 2> harmonics_; ///< The head's spectra for each ear, channel by channel.
     qeva::math::MatrixN<float, 3, 3> matrix_ = {};
     qeva::math::SHRotation rotation_;
-    bool headChanged_ = false;
+    bool hrtfChanged_ = false;
 };
 
 } // namespace QevHQ

@@ -94,18 +94,18 @@ TEST(AmbisonicStream, AWaveComesFromItsDirectionInTheHeadsFrame) {
 class AmbisonicStreamTest : public testing::Test {
 protected:
     AmbisonicStreamTest() {
-        head.set.shOrder = 3;
-        head.shHrirs.assign(2 * 16 * 256, 0.0f);
+        hrtf.set.shOrder = 3;
+        hrtf.shHrirs.assign(2 * 16 * 256, 0.0f);
         for (int channel = 0; channel < 16; ++channel) {
-            head.shHrirs[channel * 256 + channel] = 1.0f / 0.4f;
-            head.shHrirs[(16 + channel) * 256 + channel] = 0.5f / 0.4f;
+            hrtf.shHrirs[channel * 256 + channel] = 1.0f / 0.4f;
+            hrtf.shHrirs[(16 + channel) * 256 + channel] = 0.5f / 0.4f;
         }
         context.dataSets.init(48000);
-        context.dataSets.registerDataSet(&head.set, nullptr);
+        context.dataSets.registerDataSet(&hrtf.set, nullptr);
         context.dataSets.setDataSetIndex(1);
     }
 
-    UnitHRTFDataSet head;
+    UnitHRTFDataSet hrtf;
     HRTFContext context;
 };
 
@@ -171,7 +171,7 @@ TEST_F(AmbisonicStreamTest, RendersAsItsModeSays) {
     EXPECT_THAT(render(stream, Signal(4 * 16)).left, Each(FloatNear(0.0f, 1e-6f)));
 }
 
-TEST_F(AmbisonicStreamTest, FadesToAnotherHeadAndToAnotherOrientation) {
+TEST_F(AmbisonicStreamTest, FadesToAnotherHRTFAndToAnotherOrientation) {
     AmbisonicStream stream(context, 1024, 1, AmbiX);
     Signal field(4 * 1024);
     for (int i = 0; i < 1024; ++i) field[4 * i + 3] = 1.0f; // X alone: a pressure gradient
@@ -188,7 +188,7 @@ TEST_F(AmbisonicStreamTest, FadesToAnotherHeadAndToAnotherOrientation) {
     // Nobody can tell where the sides are now.
     context.listener.setOrientation({}, {0, 1, 0}, {0, 1, 0});
     expectFade(-1.0f, -1.0f);
-    head.shHrirs[3 * 256 + 3] *= 2.0f;
+    hrtf.shHrirs[3 * 256 + 3] *= 2.0f;
     context.dataSets.setDataSetIndex(1);
     expectFade(-1.0f, -2.0f);
 }

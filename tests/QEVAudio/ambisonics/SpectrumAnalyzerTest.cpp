@@ -67,7 +67,7 @@ TEST(SpectrumAnalyzer, ANewFrameCountsAsMuchAsAllBefore) {
     EXPECT_THAT(bins, Each(0.0f));
 }
 
-TEST(SpectrumAnalyzer, ListensInADirectionOfASoundField) {
+TEST(SpectrumAnalyzer, ListensInADirectionOfAnAmbisonicField) {
     const QEV::Vector3<float> source{0.48f, 0.6f, -0.64f};
     float gains[4];
     SpectrumAnalyzer::calculateAmbisonicCoefficients(source, 1, gains);

@@ -28,7 +28,7 @@ public:
 
 private:
     std::string path_ =
-        testing::TempDir() + "head" + testing::UnitTest::GetInstance()->current_test_info()->name();
+        testing::TempDir() + "hrtf" + testing::UnitTest::GetInstance()->current_test_info()->name();
 };
 
 /// Two rings with 1 and 2 directions at 16 kHz, order 1 and 3 magnitudes: the smallest image in
@@ -149,12 +149,12 @@ TEST(HRTFDataSetFile, RefusesDamagedHeadersAndTables) {
 
 TEST(HRTFDataSetFile, ReportsFilesItCantUse) {
     HRTFDataSet set;
-    EXPECT_EQ(readHRTFDataSet("/nowhere/head", &set), kFileNotAccessible);
+    EXPECT_EQ(readHRTFDataSet("/nowhere/hrtf", &set), kFileNotAccessible);
     const TemporaryFile file;
-    EXPECT_EQ(writeHRTFDataSet("/nowhere/head", builtInHRTFDataSet(16000), 16000),
+    EXPECT_EQ(writeHRTFDataSet("/nowhere/hrtf", builtInHRTFDataSet(16000), 16000),
               kFileNotAccessible);
     EXPECT_EQ(writeHRTFDataSet(file.path(), builtInHRTFDataSet(16000), 48000), kFileNotAccessible);
-    std::ofstream(file.path()) << "not a head";
+    std::ofstream(file.path()) << "not an HRTF";
     EXPECT_EQ(readHRTFDataSet(file.path(), &set), kFileDamaged);
 }
 

@@ -58,7 +58,7 @@ protected:
     }
 
     /// The peak of the first channel in the burst after one with a pulse.
-    float answerTo(float level) {
+    float outputFor(float level) {
         Samples input(kBurst);
         for (int i = 0; i < kBurst; ++i) input[i] = level * pulse(i - 1000);
         return play(input, kBurst)[0][1000];
@@ -94,16 +94,16 @@ TEST_F(OladConvolverTest, ATapReturnsThePulse) {
 TEST_F(OladConvolverTest, FadesToSilence) {
     const auto response = tapAt(0, 0);
     convolver.setIR(&response->header, 0, 0, 1.0f);
-    answerTo(1.0f);
+    outputFor(1.0f);
     for (int n = 0; n < 24; ++n) {
         if (n % 8 == 0) convolver.setIR(nullptr, 0, 0, 1.0f);
         const float left = 1.0f - float(n) / 24.0f;
         const float before = n == 0 ? 1.0f : left + 1.0f / 24.0f;
-        EXPECT_NEAR(answerTo(1.0f), before * before, 0.01f) << n;
+        EXPECT_NEAR(outputFor(1.0f), before * before, 0.01f) << n;
     }
-    answerTo(1.0f);
-    answerTo(1.0f);
-    EXPECT_EQ(answerTo(1.0f), 0.0f);
+    outputFor(1.0f);
+    outputFor(1.0f);
+    EXPECT_EQ(outputFor(1.0f), 0.0f);
     EXPECT_FALSE(sounds);
 }
 
@@ -112,19 +112,19 @@ TEST_F(OladConvolverTest, AResponseAfterSilenceHearsNoOldSound) {
     for (const bool requestedDuringFade : {false, true}) {
         convolver.reset();
         convolver.setIR(&near->header, 0, 0, 0.0f);
-        answerTo(1.0f);
+        outputFor(1.0f);
         convolver.setIR(nullptr, 0, 0, 0.0f);
         if (requestedDuringFade) convolver.setIR(&far->header, 0, 0, 0.0f);
-        answerTo(1.0f);
+        outputFor(1.0f);
         convolver.setIR(&far->header, 0, 0, 0.0f);
-        answerTo(0.0f); // the end of the first response
+        outputFor(0.0f); // the end of the first response
         for (int burst = 0; burst < 4; ++burst) {
-            EXPECT_LT(std::fabs(answerTo(0.0f)), 1e-6f) << requestedDuringFade << burst;
+            EXPECT_LT(std::fabs(outputFor(0.0f)), 1e-6f) << requestedDuringFade << burst;
         }
         // New sound is heard again.
-        answerTo(1.0f);
-        for (int burst = 0; burst < 3; ++burst) answerTo(0.0f);
-        EXPECT_NEAR(answerTo(0.0f), 1.0f, 0.01f);
+        outputFor(1.0f);
+        for (int burst = 0; burst < 3; ++burst) outputFor(0.0f);
+        EXPECT_NEAR(outputFor(0.0f), 1.0f, 0.01f);
     }
 }
 
@@ -134,8 +134,8 @@ TEST_F(OladConvolverTest, ForgetsWhatIsSilentOrNoNumber) {
                               std::numeric_limits<float>::infinity()}) {
         convolver.reset();
         convolver.setIR(&response->header, 0, 0, 1.0f);
-        answerTo(level);
-        EXPECT_EQ(answerTo(0.0f), 0.0f) << level;
+        outputFor(level);
+        EXPECT_EQ(outputFor(0.0f), 0.0f) << level;
         EXPECT_FALSE(sounds);
     }
 }
@@ -159,8 +159,8 @@ TEST_F(OladConvolverTest, RefusesForeignResponses) {
         EXPECT_EQ(testing::internal::GetCapturedStdout(),
                   "checkIR: \nQevHQ::OladConvolver::checkIR( Tap ): incompatible IR format!\n")
             << value;
-        answerTo(1.0f);
-        EXPECT_NEAR(answerTo(1.0f), 1.0f, 0.01f) << value;
+        outputFor(1.0f);
+        EXPECT_NEAR(outputFor(1.0f), 1.0f, 0.01f) << value;
     }
 }
 

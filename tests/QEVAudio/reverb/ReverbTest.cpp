@@ -56,7 +56,7 @@ protected:
     std::optional<Reverb> reverb;
 };
 
-TEST_F(ReverbTest, AnswersLikeThePlace) {
+TEST_F(ReverbTest, ReverberatesLikeThePlace) {
     constexpr int forest = 109 * 1024, garage = 55 * 1024;
     Room open = cube(40.0f, 0.97f), almostOpen = open, high = open, furnished = cube(3.0f, 0.9f);
     open.reflectance[2] = 0.04f;

@@ -95,7 +95,7 @@ TEST(Dsp, LayoutsOfTwoAndFourChannels) {
     }
 }
 
-TEST(Dsp, MonoIntoSoundFields) {
+TEST(Dsp, MonoIntoAmbisonics) {
     const int n = 6;
     const float from[4] = {1.0f, 0.0f, -1.0f, 4.0f};
     const float to[4] = {1.0f, 6.0f, 2.0f, -2.0f};

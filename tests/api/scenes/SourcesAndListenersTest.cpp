@@ -86,13 +86,13 @@ TEST(SourcesAndListeners, KeepTheirPoses) {
 TEST(SourcesAndListeners, TellAHeadFromADirectivity) {
     World world;
     char places[2];
-    const auto head = reinterpret_cast<qevAudioHRTF>(&places[0]);
+    const auto hrtf = reinterpret_cast<qevAudioHRTF>(&places[0]);
     const auto directivity = reinterpret_cast<qevAudioHRTF>(&places[1]);
-    qevAudio_ListenerSetHRTF(world.listener, head);
+    qevAudio_ListenerSetHRTF(world.listener, hrtf);
     qevAudio_ListenerSetDTF(world.listener, directivity);
     qevAudioHRTF read = nullptr;
     EXPECT_EQ(qevAudio_ListenerGetHRTF(world.listener, &read), 0);
-    EXPECT_EQ(read, head);
+    EXPECT_EQ(read, hrtf);
     EXPECT_EQ(qevAudio_ListenerGetDTF(world.listener, &read), 0);
     EXPECT_EQ(read, directivity);
 }

@@ -34,7 +34,7 @@ void setRoom(SoundWorld& world, float width, float height, float depth, float re
 }
 
 /// What the room alone answers at the left ear to a block of sound 0.
-const std::vector<float>& answerTo(SoundWorld& world, const std::vector<float>& input) {
+const std::vector<float>& sharedReverbOf(SoundWorld& world, const std::vector<float>& input) {
     world.render(0, input.data());
     std::ranges::fill(world.left, 0.0f);
     world.mixIn();
@@ -81,7 +81,7 @@ TEST(Sounds, OfTalkersAreLoudestWhereTheyFace) {
         setRoom(world, 8, 3, 8, 0.3f);
         qevAudio_SetAudioSourceFlags(world.context, 0, qevAudioSoundFlag_Directivity);
         qevAudio_SetAudioSourceVectors(world.context, 0, 0, 0, -1, 0, 0, facingZ, 0, 1, 0);
-        for (int block = 0; block < 4; ++block) answerTo(world, input);
+        for (int block = 0; block < 4; ++block) sharedReverbOf(world, input);
         const float room = energy(world.left);
         world.render(0, input.data());
         return std::pair(energy(world.left), room);
@@ -126,7 +126,7 @@ TEST(Sounds, DoNotBurstOutWhenTheyJumpAway) {
 TEST(Sounds, DoNotBurstOutWhenTheyComeNearBetweenTwoRefreshes) {
     const std::vector<float> input = noise(256), silence(256);
     for (const bool pauses : {false, true}) {
-        const auto answerAfter = [&](float metres) {
+        const auto reverbAfter = [&](float metres) {
             SoundWorld world(256, 1);
             world.enable(qevAudioEnable_LateReverberation);
             qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -metres);
@@ -141,7 +141,7 @@ TEST(Sounds, DoNotBurstOutWhenTheyComeNearBetweenTwoRefreshes) {
             return std::inner_product(world.left.begin(), world.left.end(), world.left.begin(),
                                       0.0);
         };
-        EXPECT_NEAR(answerAfter(200) / answerAfter(1), 1, 1e-3) << "pauses: " << pauses;
+        EXPECT_NEAR(reverbAfter(200) / reverbAfter(1), 1, 1e-3) << "pauses: " << pauses;
     }
 }
 
@@ -184,7 +184,7 @@ TEST(Sounds, LeaveNoReverberationInARoomThatAbsorbsEverything) {
         setRoom(world, 4, 3, 5, 0);
         qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
         float sum = 0;
-        for (int block = 0; block < 8; ++block) sum += energy(answerTo(world, noise(1024)));
+        for (int block = 0; block < 8; ++block) sum += energy(sharedReverbOf(world, noise(1024)));
         EXPECT_EQ(sum, 0) << "network: " << network;
     }
 }
@@ -199,7 +199,7 @@ TEST(Sounds, LeaveLateReverberationWithoutSlaps) {
     std::vector<float> input(window), levels;
     for (int block = 0; block < 60; ++block) {
         input[0] = block == 0;
-        levels.push_back(10 * std::log10(energy(answerTo(world, input))));
+        levels.push_back(10 * std::log10(energy(sharedReverbOf(world, input))));
     }
     const size_t loudest = std::ranges::max_element(levels) - levels.begin();
     for (size_t i = loudest + 1; i <= loudest + SoundWorld::rate / 10 / window; ++i) {
@@ -235,9 +235,9 @@ TEST(Sounds, ReverberateAgainAfterTheNetworkHasOverflowed) {
         setRoom(world, metres, metres, metres, 1);
         std::vector<float> bad = input;
         bad[7] = sample;
-        answerTo(world, bad);
+        sharedReverbOf(world, bad);
         setRoom(world, 4, 4, 4, 0.7f);
-        for (int block = 0; block < 20; ++block) answerTo(world, input);
+        for (int block = 0; block < 20; ++block) sharedReverbOf(world, input);
         const float heard = energy(world.left);
         EXPECT_TRUE(std::isfinite(heard) && heard > 0) << sample << " in " << metres << " m";
     }
@@ -267,7 +267,7 @@ TEST(Sounds, AreHeardByTheRoomFromTheirFirstBlock) {
 
 /// When sounds are rendered again before anybody has asked for the room's answer, its reflections
 /// may not pile up.
-TEST(Sounds, DropWhatTheRoomAnsweredToAFrameThatNobodyTook) {
+TEST(Sounds, DropTheSharedReverbOfAFrameThatNobodyTook) {
     const std::vector<float> input = noise(1024);
     const auto reflectionsAfter = [&](int frames) {
         SoundWorld world;
@@ -282,7 +282,7 @@ TEST(Sounds, DropWhatTheRoomAnsweredToAFrameThatNobodyTook) {
 }
 
 /// Short blocks end before the filters of the ears do.
-TEST(Sounds, LetFieldsRingOutWhateverTheBlockLength) {
+TEST(Sounds, LetAmbisonicFieldsRingOutWhateverTheBlockLength) {
     const auto energyOfClick = [](int blockLength) {
         SoundWorld world(blockLength);
         world.enable(qevAudioEnable_EarlyReflections);
@@ -353,12 +353,12 @@ TEST(Sounds, DoNotRingOnFromBeforeTheRoomWasOff) {
         SoundWorld world;
         world.enable(qevAudioEnable_EarlyReflections);
         qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
-        EXPECT_GT(energy(answerTo(world, noise(1024))), 0);
+        EXPECT_GT(energy(sharedReverbOf(world, noise(1024))), 0);
         qevAudio_Enable(world.context, qevAudioEnable_EarlyReflections, false);
         world.enable(feature);
-        EXPECT_EQ(energy(answerTo(world, std::vector<float>(1024))), 0) << feature;
+        EXPECT_EQ(energy(sharedReverbOf(world, std::vector<float>(1024))), 0) << feature;
         world.enable(qevAudioEnable_EarlyReflections);
-        EXPECT_GT(energy(answerTo(world, noise(1024))), 0) << feature;
+        EXPECT_GT(energy(sharedReverbOf(world, noise(1024))), 0) << feature;
     }
 }
 
@@ -442,7 +442,7 @@ TEST(Sounds, HaveATracedListenerWithAShapeAndIndirectPaths) {
 }
 
 /// A mode that nobody knows may not repeat the last block.
-TEST(Sounds, WriteNothingOfAFieldInAnUnknownMode) {
+TEST(Sounds, WriteNothingOfAnAmbisonicStreamInAnUnknownMode) {
     SoundWorld world(64);
     qevAudioAmbisonicStream* stream;
     ASSERT_EQ(qevAudio_CreateAmbisonicStream(world.context, SoundWorld::rate, 64, 1, 1, &stream),

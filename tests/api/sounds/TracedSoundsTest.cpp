@@ -43,7 +43,7 @@ double direct(TracedWorld& world, int sound, const float* input) {
 }
 
 /// The same of the mix-in alone.
-double answer(TracedWorld& world) {
+double sharedReverb(TracedWorld& world) {
     std::ranges::fill(world.left, 0.0f);
     std::ranges::fill(world.right, 0.0f);
     world.mixIn();
@@ -52,7 +52,7 @@ double answer(TracedWorld& world) {
 
 // Occlusion
 
-TEST(TracedSounds, AreHiddenByWallsWhateverTheirSettings) {
+TEST(TracedSounds, AreOccludedByWallsWhateverTheirSettings) {
     using World = TracedWorld;
     const struct {
         const char* name;
@@ -118,7 +118,7 @@ TEST(TracedSounds, FollowAWallThatMovesOrGoes) {
     EXPECT_EQ(settled(), open);
 }
 
-TEST(TracedSounds, AreHiddenFromTheirFirstBlockUnlessTooManyStartAtOnce) {
+TEST(TracedSounds, AreOccludedFromTheirFirstBlockUnlessTooManyStartAtOnce) {
     TracedWorld world(7);
     world.add(world.wall());
     const auto playAt = [&](int sound, float z) {
@@ -172,14 +172,14 @@ protected:
     }
 
     struct Energies {
-        double direct = 0, answer = 0;
+        double direct = 0, reverb = 0;
     };
     /// Of sound 0.
     Energies play(int blocks, bool withInput = true) {
         Energies sum;
         for (int i = 0; i < blocks; ++i) {
             sum.direct += direct(world, 0, withInput ? noise(block_++) : nullptr);
-            sum.answer += answer(world);
+            sum.reverb += sharedReverb(world);
         }
         return sum;
     }
@@ -195,13 +195,13 @@ TEST_F(TracedRoom, RingsAsItsWallsSay) {
     world.trace(30);
     play(64);
     const Energies steady = play(64);
-    EXPECT_NEAR(decibels(steady.answer / steady.direct), -8.5, 3);
+    EXPECT_NEAR(decibels(steady.reverb / steady.direct), -8.5, 3);
 
     // Eyring's formula gives 1.16 s for 120 m³ and 158 m² that absorb 0.1.
     play(5, false);
-    const double early = play(16, false).answer;
+    const double early = play(16, false).reverb;
     play(32, false);
-    const double late = play(16, false).answer, seconds = 48.0 * frames / world.rate;
+    const double late = play(16, false).reverb, seconds = 48.0 * frames / world.rate;
     EXPECT_NEAR(60 * seconds / decibels(early / late), 1.2, 0.24);
 }
 
@@ -227,12 +227,12 @@ TEST_F(TracedRoom, ForgetsItsSoundWhileItIsNotHeard) {
     for (const auto& [name, stop, resume] : pauses) {
         play(1);
         world.trace(3);
-        ASSERT_GT(play(20).answer, 0) << name;
+        ASSERT_GT(play(20).reverb, 0) << name;
         world.render(0, noise()); // a block that nobody reads
         stop();
         resume();
-        answer(world); // what the ears' filters hold
-        EXPECT_EQ(play(20, false).answer, 0) << name;
+        sharedReverb(world); // what the ears' filters hold
+        EXPECT_EQ(play(20, false).reverb, 0) << name;
     }
 }
 
@@ -244,7 +244,7 @@ TEST_F(TracedRoom, HearsASoundAtItsOwnLevelAfterTheVoiceHasPlayedAFarOne) {
         qevAudio_ResetAudioSource(world.context, 0);
         qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
         world.trace(3);
-        return play(8).answer;
+        return play(8).reverb;
     };
     const double usual = startNear();
     ASSERT_GT(usual, 0);
@@ -269,7 +269,7 @@ TEST_F(TracedRoom, KeepsAShortSoundsSourceForAFifthOfASecond) {
     world.trace();
     play(2, false);
     EXPECT_FALSE(isEnabled());
-    EXPECT_GT(play(10, false).answer, 0) << "it rings on";
+    EXPECT_GT(play(10, false).reverb, 0) << "it rings on";
 }
 
 TEST_F(TracedRoom, AllocatesNothingWhileTheSameSoundsPlay) {
