@@ -6,7 +6,7 @@ using namespace qeva;
 
 namespace {
 
-/// What a listener's head goes through before it is first heard. Argument: the order. The floor is
+/// What a listener's HRTF goes through before it is first heard. Argument: the order. The floor is
 /// the multiplications and additions that the fit alone takes.
 void fitMeasuredSet(benchmark::State& state) {
     const size_t order = size_t(state.range(0)), harmonics = (order + 1) * (order + 1);

@@ -1,4 +1,4 @@
-// Renders sounds that move around you into a stereo file. Listen to it with headphones.
+// Renders sounds that move around you into a binaural stereo file. Listen to it with headphones.
 //
 //     demo output.wav            a bee, the wind, and somebody at the door
 //     demo output.wav sound.wav  your own sound, mono at 48000 Hz
@@ -46,7 +46,7 @@ std::vector<float> play(const std::vector<Act>& acts, float seconds) {
     if (qevAudio_CreateContext(&context, &configuration, 0))
         throw std::runtime_error("there is no context");
 
-    // You stand in a room, and it answers.
+    // You stand in a room, which adds early reflections and reverberation.
     qevAudio_SetListenerVectors(context, 0, 0, 0, /* facing */ 0, 0, -1, /* upright */ 0, 1, 0);
     qevAudioBoxRoomParameters room{};
     room.size = sizeof room;
@@ -88,7 +88,7 @@ std::vector<float> play(const std::vector<Act>& acts, float seconds) {
                                                      left > 0 ? input : nullptr);
             std::transform(stereo, stereo + 2 * blockLength, mix, mix, std::plus());
         }
-        // What the room answers to all of them.
+        // The reflections and the reverberation of all of them.
         qevAudio_MixInSharedReverbInterleaved(context, nullptr, mix);
         output.insert(output.end(), mix, mix + 2 * blockLength);
     }

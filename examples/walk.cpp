@@ -64,8 +64,8 @@ public:
         door_ = addObject(building::door());
 
         qevAudio_CreateListener(context, &you_, nullptr);
-        // Responses end where they are too faint to hear at the listener's level. A high level,
-        // turned down again by the context's gain, lets the hall ring out to its end.
+        // Impulse responses end where they are too faint to hear at the listener's level. A high
+        // level, turned down again by the context's gain, lets the hall ring out to its end.
         qevAudio_ListenerSetPropertyf(you_, qevAudioListenerProperty_Level, 55);
         qevAudio_ContextSetPropertyf(context, qevAudioContextProperty_GainScale, 0.12f);
         qevAudio_SceneAddListener(scene_, you_);
@@ -87,7 +87,8 @@ public:
         qevAudio_ListenerSetTransform(you_, placedAt({0, earHeight, yourZ(time)}).values);
         qevAudio_ListenerSetPropertyfv(you_, qevAudioVectorProperty_Velocity, velocity);
 
-        // Only enabled sources are traced. Their responses get smoother over the first updates.
+        // Only enabled sources are traced. Their impulse responses get smoother over the first
+        // updates.
         for (const Act& act : acts_)
             qevAudio_SourceSetFlag(act.source, qevAudioSourceFlag_Enabled,
                                    time > act.start - 1 && time < act.end);

@@ -1,3 +1,7 @@
+// Writes the propagation engine's built-in HRTF, in spherical harmonics.
+//
+//   DefaultHRTF <measured HRTF, a SOFA file> <output>
+
 #include "hrtf/DefaultHRTF.h"
 
 #include <cmath>

@@ -3,11 +3,12 @@
 #include <map>
 #include <vector>
 
-/// How a measured head colours sound from every direction: its left ear, which the right one
+/// How a measured HRTF colours sound from every direction: its left ear, which the right one
 /// mirrors.
 ///
-/// The colour that all directions share, and with it the loudspeaker's, is taken out. Below the
-/// loudspeaker's reach the ear is flat, as every ear is for such long waves.
+/// The colour that all directions share, and with it the loudspeaker's, is taken out (diffuse-field
+/// equalisation). Below the loudspeaker's reach the ear is flat, as every ear is for such long
+/// waves.
 class MeasuredHRTF {
 public:
     /// Natural logarithms of magnitudes at evenly spaced frequencies, from 0 Hz on.

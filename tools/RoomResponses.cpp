@@ -1,4 +1,4 @@
-// Writes the responses of the built-in rooms, a BuiltInRoomResponses. They are synthesised.
+// Writes the impulse responses of the built-in rooms, a BuiltInRoomResponses. They are synthesised.
 //
 //   RoomResponses <output>
 
@@ -44,7 +44,7 @@ double bandGain(int band, double hertz) {
     return gain * (1.0 - rise(hertz, 11000.0, 12000.0));
 }
 
-/// Hears arrivals as the four channels of a sound field.
+/// Encodes arrivals as the four channels of first-order ambisonics.
 class Renderer {
 public:
     Renderer() {

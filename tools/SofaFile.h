@@ -10,7 +10,7 @@ struct FreeSofaFile {
     void operator()(MYSOFA_HRTF* file) const { mysofa_free(file); }
 };
 
-/// The responses of a measured head, as they were measured.
+/// The impulse responses (HRIRs) of a SOFA file, as they were measured.
 using SofaFile = std::unique_ptr<MYSOFA_HRTF, FreeSofaFile>;
 
 /// Throws when it can't read the file.

@@ -1,6 +1,6 @@
-// Writes the voice renderer's built-in head and its resampling filter, a BuiltInHRTFs.
+// Writes the voice renderer's built-in HRTF and its resampling filter, a BuiltInHRTFs.
 //
-//   VoiceHRTFTables <measured head, a SOFA file> <output>
+//   VoiceHRTFTables <measured HRTF, a SOFA file> <output>
 
 #include <algorithm>
 #include <cmath>
@@ -51,7 +51,7 @@ std::vector<Direction> rightHalfOfSphere() {
     return directions;
 }
 
-/// Designs responses of the left ear at one sample rate.
+/// Designs HRIRs of the left ear at one sample rate.
 class EarDesigner {
 public:
     EarDesigner(const MeasuredHRTF& hrtf, int sampleRate)
@@ -64,7 +64,7 @@ public:
         return result;
     }
 
-    /// Delays a response as the head model does.
+    /// Delays an HRIR as the head model does.
     Samples delayed(const Samples& response, float wayToEar) {
         ComplexSamples bins(kDesignLength / 2);
         float* const data = reinterpret_cast<float*>(bins.data());
@@ -107,7 +107,7 @@ private:
     Fft fft_{Fft::Real, kDesignLength};
 };
 
-/// Cuts a response and lets its end fade out.
+/// Cuts an HRIR and lets its end fade out.
 template <size_t Length>
 void cut(const Samples& response, float (&taps)[Length]) {
     constexpr int fade = Length / 8;

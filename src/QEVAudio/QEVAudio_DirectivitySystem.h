@@ -6,7 +6,7 @@
 
 namespace QevHQ {
 
-/// How a talker sounds from the side and from behind: quieter, and duller still.
+/// The directivity of a talker, who from the side and from behind sounds quieter, and duller still.
 ///
 /// Angles are in degrees between the direction that the source faces and the one to the listener,
 /// -180 to 180; their sign doesn't matter.
@@ -15,8 +15,8 @@ public:
     /// Designs the filters. Call it before the others.
     void initialize();
 
-    /// Filters two responses of n samples, at most 128, in place; what would ring on after n
-    /// samples is cut. Shares work buffers between calls: one thread at a time.
+    /// Filters two HRIRs of n samples, at most 128, in place; what would ring on after n samples is
+    /// cut. Shares work buffers between calls: one thread at a time.
     void applyDirectivityFilter(float angle, float* left, float* right, int n);
 
     /// Writes the gains of four bands, the octaves around 125 and 250 Hz, 500 Hz and 1 kHz, 2 and

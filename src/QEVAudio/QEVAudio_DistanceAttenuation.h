@@ -4,7 +4,7 @@
 
 namespace QevHQ {
 
-/// How a source fades with distance. All in metres.
+/// Distance attenuation: how a source fades with distance. All in metres.
 struct DistanceAttenuation {
     float radius = 0.0f;     ///< Distance counts from the surface of a sphere.
     float rangeMin = 0.25f;  ///< Full level up to here

@@ -24,7 +24,8 @@ struct SourceSettings {
     bool directivity = false;       ///< Sounds like a talker, who faces one way.
 };
 
-/// Renders one sound: a mono block goes in, and comes out as the two ears hear it.
+/// A voice. It renders one sound binaurally: a mono block goes in, and comes out through the HRTF
+/// as the two ears hear it. Its early reflections and its reverb send go to the room.
 ///
 /// A refresh finds the sound's ways to the ears from its place at that moment. The block after it
 /// fades to them, which costs as much again as a short block. So the owner of many voices spreads

@@ -6,8 +6,8 @@
 
 namespace QevHQ {
 
-/// The data sets that an application may choose from, and the one that all voices use. Set 0 is
-/// built in. Operations return a Status.
+/// The HRTF data sets that an application may choose from, and the one that all voices use. Set 0
+/// is built in. Operations return a Status.
 ///
 /// It owns no samples and has no lock.
 class HRTFManager {
@@ -29,7 +29,7 @@ public:
     const HRTFDataSet& dataSet() const { return sets_[current_]; }
     int sampleRate() const { return dataSet().sampleRate; }
 
-    /// Finds the responses of the set in use.
+    /// Finds the HRIRs of the set in use.
     HRTF& hrtf() { return hrtf_; }
     const HRTF& hrtf() const { return hrtf_; }
 

@@ -2,8 +2,8 @@
 
 namespace QevHQ {
 
-/// How much of a sound gets past the things between the source and the listener. It glides to its
-/// target, faster when the way opens than when it closes.
+/// Occlusion: how much of a sound gets past the things between the source and the listener. It
+/// glides to its target, faster when the way opens than when it closes.
 class OcclusionGain {
 public:
     void setTarget(float gain) { target_ = gain; }

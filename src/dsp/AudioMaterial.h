@@ -8,8 +8,8 @@ namespace qeva {
 
 class AudioContext;
 
-/// What a surface does to the sound that meets it, in fractions of its energy, and what lies
-/// behind.
+/// What a surface does to the sound that meets it, in fractions of its energy (absorption,
+/// scattering, transmission), and what lies behind.
 struct AudioMaterial {
     static constexpr float DEFAULT_ABSORPTION = 0.1f;
     static constexpr float DEFAULT_SCATTERING = 0.5f;

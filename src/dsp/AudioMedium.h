@@ -8,8 +8,9 @@ namespace qeva {
 ///
 /// The functions compute air and sea water from their state by published formulas, when a scene or
 /// a material is made. Temperatures are in °C, pressures in kPa, humidity in percent, salinity in
-/// parts per thousand, depths in metres. Damping is sampled at the centres of `points` equally wide
-/// bands between the frequencies `low` and `high`, on a logarithmic scale.
+/// parts per thousand, depths in metres. Damping (in air, the air absorption) is sampled at the
+/// centres of `points` equally wide bands between the frequencies `low` and `high`, on a
+/// logarithmic scale.
 struct AudioMedium {
     AudioSpectrum damping;  ///< dB/m
     float speedOfSound = 0; ///< m/s

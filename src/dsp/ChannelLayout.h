@@ -12,7 +12,7 @@ namespace qeva {
 struct ChannelLayoutSH;
 
 /// What the channels of a source or a listener stand for: loudspeakers around the head, the two
-/// ears, or the channels of a sound field.
+/// ears (binaural), or the channels of an ambisonic sound field.
 class ChannelLayout {
 public:
     enum class Type : uint32_t {
@@ -54,7 +54,7 @@ public:
     /// 0, if there is no loudspeaker to pan to.
     bool panDirection(const math::Vector<float, 3>& direction, float* gains) const;
 
-    /// Writes how a sound field of up to the given order is played on this layout. False, and
+    /// Writes how an ambisonic field of up to the given order is played on this layout. False, and
     /// nothing changes, if the panning of a loudspeaker layout was never updated.
     bool convertToSH(size_t maxOrder, ChannelLayoutSH& result) const;
 

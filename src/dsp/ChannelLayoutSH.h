@@ -5,8 +5,9 @@
 
 namespace qeva {
 
-/// How a sound field is played on the channels of a layout: the signal of a channel is the sum of
-/// its row's coefficients × the channels of the field.
+/// An ambisonic decoding matrix, which says how a sound field is played on the channels of a
+/// layout: the signal of a channel is the sum of its row's coefficients × the channels of the
+/// field.
 struct ChannelLayoutSH {
     /// Sets the size and the order. A smaller order keeps the coefficients that it shares.
     void resize(size_t channelCount, size_t newOrder) {

@@ -10,7 +10,7 @@
 
 namespace qeva {
 
-/// Delays all channels of a stream by the time that its sound travels.
+/// Delays all channels of a stream by the time that its sound travels: the propagation delay.
 class DelayFilter {
 public:
     struct Configuration {

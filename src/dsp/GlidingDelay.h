@@ -5,7 +5,7 @@
 namespace qeva {
 
 /// The delay of a sound on its way to the listener. It glides to its target: a jump would click,
-/// while a glide bends the pitch as movement does.
+/// while a glide bends the pitch as movement does (the Doppler effect).
 class GlidingDelay {
 public:
     struct Limits {

@@ -40,7 +40,7 @@ public:
         return sample;
     }
 
-    /// The first n samples of the response to an impulse.
+    /// The first n samples of the impulse response.
     void getIR(T* output, size_t n) const;
 
 private:

@@ -5,8 +5,9 @@
 
 namespace qeva::math {
 
-/// Finds the parts of its source that a ray or a box meets. The owner sets `source` and `userData`
-/// and rebuilds the tree after every change of the source, while nothing asks it anything.
+/// A bounding-volume hierarchy that finds the parts of its source that a ray or a box meets. The
+/// owner sets `source` and `userData` and rebuilds the tree after every change of the source, while
+/// nothing asks it anything.
 ///
 /// A source of triangles has getTriangleCount() and getCorners(triangle).
 template <typename Source>

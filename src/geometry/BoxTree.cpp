@@ -6,7 +6,8 @@
 
 namespace qeva::math {
 
-/// Splits the boxes in two, and each half in two again, where this saves rays most tests.
+/// Splits the boxes in two, and each half in two again, where this saves rays most tests: by the
+/// surface area heuristic (SAH).
 class BoxNodes::Builder {
 public:
     Builder(GeometryAABB* boxes, Node* nodes) : boxes_(boxes), nodes_(nodes) {}

@@ -7,7 +7,8 @@
 
 namespace qeva::math {
 
-/// Boxes in groups of four, and groups of four such groups, up to one that holds everything.
+/// The nodes of a bounding-volume hierarchy (BVH): axis-aligned boxes in groups of four, and groups
+/// of four such groups, up to one that holds everything.
 class BoxNodes {
 public:
     /// What a tree is built over: the box around each primitive.
@@ -84,8 +85,8 @@ private:
 
 static_assert(sizeof(BoxNodes::Node) == 128);
 
-/// A tree of boxes. Each leaf keeps up to four primitives in whatever form their tests are fastest;
-/// as constructed it holds none.
+/// A bounding-volume hierarchy: a tree of boxes. Each leaf keeps up to four primitives in whatever
+/// form their tests are fastest; as constructed it holds none.
 template <typename Leaf>
 class BoxTree : public BoxNodes {
 public:

@@ -8,7 +8,8 @@
 
 namespace qeva::math {
 
-/// A ray's search among triangles, after Möller and Trumbore. Both sides of a triangle count.
+/// Ray-triangle intersection: a ray's search among triangles, after Möller and Trumbore. Both sides
+/// of a triangle count.
 class RayVsTriangles {
 public:
     struct Hit {

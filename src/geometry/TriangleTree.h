@@ -5,7 +5,8 @@
 
 namespace qeva::math {
 
-/// Answers rays and boxes among triangles, whatever these belong to.
+/// A bounding-volume hierarchy that answers ray and box queries among triangles, whatever these
+/// belong to.
 class TriangleTree : public Geometry {
 public:
     /// A triangle's corners, in the order in which it is wound.

@@ -4,8 +4,9 @@
 
 namespace qeva {
 
-/// Measures how much later than the first of its channels each filter passes a sound on. It is the
-/// shift, in whole samples, at which the filters' envelopes match best.
+/// Measures how much later than the first of its channels each filter passes a sound on: for two
+/// ears, the interaural time difference. It is the shift, in whole samples, at which the filters'
+/// envelopes match best.
 class DelayMeter {
 public:
     /// For a set whose filters hold their delays in taps or phases. The set must outlive this.

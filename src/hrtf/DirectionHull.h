@@ -8,8 +8,8 @@
 
 namespace qeva {
 
-/// Finds the three measured directions around any direction: the corners of the triangle of their
-/// convex hull that it passes through.
+/// Finds the three measured directions around any direction, between which an HRTF is interpolated:
+/// the corners of the triangle of their convex hull that it passes through.
 ///
 /// The hull is built by the first question. Any number of threads may ask at once.
 class DirectionHull {

@@ -10,7 +10,8 @@
 
 namespace qeva {
 
-/// The filters through which a head hears, or any other directivity.
+/// A head-related transfer function (HRTF): the set of filters through which two ears hear, or any
+/// other directivity.
 ///
 /// A set has one or more shells, spheres of measurement around the head. A shell has one filter for
 /// each channel (ear) and each sample: a measured direction, or a spherical harmonic. All filters

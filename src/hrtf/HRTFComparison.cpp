@@ -7,7 +7,7 @@ namespace qeva {
 
 namespace {
 
-/// Gathers what two sets differ by, bin by bin and direction by direction.
+/// Gathers what two HRTFs differ by, bin by bin and direction by direction.
 class Differences {
 public:
     Differences(const HRTF& a, const HRTF& b, const HRTF::Comparison& settings)

@@ -4,8 +4,8 @@
 #include "hrtf/HRTF.h"
 #include "platform/Serializer.h"
 
-/// The engine's own file of head filters: a header, the set's format, and each shell as it lies in
-/// memory, without the room between filters. All numbers are little-endian.
+/// The engine's own HRTF file: a header, the set's format, and each shell as it lies in memory,
+/// without the room between filters. All numbers are little-endian.
 
 namespace qeva {
 

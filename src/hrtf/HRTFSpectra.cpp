@@ -94,7 +94,7 @@ const float* findMinimumPhases(const float* magnitudes, size_t n, HRTF::ThreadLo
         work[2 * k + 1] = 0.0f;
     }
     scratch.realFFT.inverse(work, work);
-    // What is narrower than a bin, as the dip at 0 Hz of measured heads, reaches across the middle
+    // What is narrower than a bin, as the dip at 0 Hz of measured HRTFs, reaches across the middle
     // and would be heard as an echo there: the cepstrum fades out before.
     for (size_t i = 1; i < n / 2; ++i) work[i] *= std::min(2.0f, 4.0f - 8.0f * float(i) / float(n));
     std::fill(work + n / 2 + 1, work + n, 0.0f);

@@ -8,9 +8,9 @@ namespace qeva {
 
 namespace {
 
-/// Turns the phase of bins so that delays only matter where a head hears them. Low orders of
-/// harmonics can follow how phases of low frequencies turn with the direction. Of high frequencies
-/// they can't, and would lose their level.
+/// Turns the phase of bins so that interaural time differences only matter where a listener hears
+/// them. Low orders of harmonics can follow how phases of low frequencies turn with the direction.
+/// Of high frequencies they can't, and would lose their level.
 class DelayRemoval {
 public:
     DelayRemoval(size_t fftSize, float sampleRate, float edge, float otherEdge) : size_(fftSize) {

@@ -4,7 +4,7 @@
 #include "math/SphericalHarmonicsRotation.h"
 #include "platform/Serializer.h"
 
-/// The older files of measured heads. They have neither a name nor a version at their start, and
+/// The older files of measured HRTFs. They have neither a name nor a version at their start, and
 /// hold the same two ears three times: as spectra, as magnitudes with delays, and as an expansion
 /// of the logarithmic magnitudes in spherical harmonics for each bin. All numbers are
 /// little-endian, and counts are signed.

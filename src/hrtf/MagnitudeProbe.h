@@ -4,7 +4,7 @@
 
 namespace qeva {
 
-/// Listens to a set in one direction after another, in magnitudes. It uses the set's own scratch.
+/// Listens to an HRTF in one direction after another, in magnitudes. It uses the set's own scratch.
 class MagnitudeProbe {
 public:
     explicit MagnitudeProbe(const HRTF& set) : set_(set) {

@@ -5,8 +5,9 @@
 
 namespace qeva {
 
-/// How loud something radiates or hears in each direction, band by band: the first channel of the
-/// outermost shell of a set, in spherical harmonics. Rays are weighted by it, see `SH::dot`.
+/// A directivity: how loud something radiates or hears in each direction, band by band. It is the
+/// first channel of the outermost shell of a set, in spherical harmonics. Rays are weighted by it,
+/// see `SH::dot`.
 class PropagationDTF {
 public:
     /// False when the set can't be converted.

@@ -4,8 +4,8 @@
 
 namespace qeva {
 
-/// Brings filters from one sample rate and length to another. Each output tap is a sum of the input
-/// taps around it, weighted by a low-pass. A filter keeps its gain.
+/// Brings filters, such as HRIRs, from one sample rate and length to another. Each output tap is a
+/// sum of the input taps around it, weighted by a low-pass. A filter keeps its gain.
 class Resampler {
 public:
     /// `ratio` is the output rate over the input rate. Each output tap sums up to `tapCount` input

@@ -5,8 +5,8 @@
 
 namespace qeva {
 
-/// A head in the form in which the engine renders sound fields for it: the outermost shell of a set
-/// in spherical harmonics up to order 5, each a spectrum for each ear.
+/// An HRTF in the form in which the engine decodes ambisonics to binaural: the outermost shell of a
+/// set in spherical harmonics up to order 5, each a spectrum for each ear.
 ///
 /// The spectra can be split into the engine's frequency bands, so that one multiplication filters
 /// every band of a field with its own gain.
@@ -22,8 +22,8 @@ public:
     bool initializeMultiband(const HRTF&, size_t length, float sampleRate, size_t order,
                              size_t bandCount, const void* bandSpectra);
 
-    /// Turns a listener's head. What the output hears from a direction is what this head hears from
-    /// its x, y and z components along the three axes. The output is another object.
+    /// Turns the HRTF with a listener's head. What the output hears from a direction is what this
+    /// one hears from its x, y and z components along the three axes. The output is another object.
     void rotate(const math::AffineTransform::Basis& axes, SHHRTF& output) const;
 
     /// (order + 1)² harmonics, each a plane of `planeSize()` floats, each an equal share for every

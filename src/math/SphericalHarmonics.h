@@ -4,7 +4,7 @@
 #include "math/SphericalHarmonicsVisitor.h"
 
 /// Real spherical harmonics Y of a direction: to encode where a sound comes from, to add a path to
-/// a sound field, or to look up a directivity.
+/// an ambisonic sound field, or to look up a directivity.
 ///
 /// A direction is a unit vector (x, y, z) with z as the polar axis. The harmonics are orthonormal
 /// over the sphere and carry the Condon–Shortley phase: order 1 is 0.4886 × (−y, z, −x). Harmonic m

@@ -7,8 +7,8 @@
 #include "math/SIMDArray.h"
 #include "platform/PODArray.h"
 
-/// Rotations of sound fields and head filters that are held as spherical-harmonic channels. Orders
-/// don't mix, and order 0 stays as it is.
+/// Rotations of ambisonic sound fields and HRTFs that are held as spherical-harmonic channels.
+/// Orders don't mix, and order 0 stays as it is.
 
 namespace qeva::math {
 

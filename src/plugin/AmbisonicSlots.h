@@ -4,8 +4,8 @@
 
 #include "plugin/XAQ_Global.h"
 
-/// The sound fields that effects and scripts may hold: eight of order 1, whose streams stay while
-/// the context does, and one of a higher order, whose stream is made when it is taken.
+/// The slots for ambisonics that effects and scripts may hold: eight of order 1, whose streams stay
+/// while the context does, and one of a higher order, whose stream is made when it is taken.
 class AmbisonicSlots {
 public:
     static constexpr int kFirstOrder = 8;

@@ -16,11 +16,11 @@ public:
     /// Writes a voice as each ear hears it, or silence when it is refused.
     qevAudioResult spatialize(XAQSpatializerInstance* voice, const float* input, float* left,
                               float* right) const;
-    /// Writes a sound field likewise, interleaved; the input has the slot's channels.
+    /// Decodes ambisonics likewise, interleaved; the input has the slot's channels.
     qevAudioResult decode(XAQAmbisonicInstance* slot, const float* input, float* stereo) const;
 
-    /// Adds the tails of released voices, and what the room answers to all voices. A refusal leaves
-    /// the block as it was.
+    /// Adds the tails of released voices, and the reflections and reverberation of all voices. A
+    /// refusal leaves the block as it was.
     qevAudioResult addRoom(float* left, float* right) const;
 
 private:

@@ -3,8 +3,8 @@
 #include "plugin/HostInterface.h"
 
 /// The effect that the host puts on each spatialised source. From its first block to its release an
-/// instance holds one voice, which the two ears hear from the source's place. While all voices are
-/// taken it pans the source by itself.
+/// instance holds one voice, which is rendered binaurally from the source's place. While all voices
+/// are taken it pans the source by itself.
 namespace HalvetSpatializer {
 
 /// Indices of its parameters.
@@ -23,7 +23,7 @@ enum Parameter {
     Parameter_Count
 };
 
-/// What became of a sound field that the host gave to a source.
+/// What became of the ambisonics that the host gave to a source.
 enum AmbisonicStatus {
     AmbisonicStatus_None = -1,
     AmbisonicStatus_Decoding = 1,

@@ -3,7 +3,8 @@
 #include "plugin/HostInterface.h"
 
 /// The effect that the host puts on a mixer's bus. It describes the room in which all sources
-/// sound, and adds the room's answer to them, and the tails of released sources.
+/// sound, and mixes in their early reflections, their reverberation and the tails of released
+/// sources.
 namespace HalvetSpatializerReflection {
 
 /// Indices of its parameters.

@@ -49,7 +49,7 @@ struct UnityAudioEffectState {
     HostSpatializerData* spatializerData; ///< Null unless the effect spatialises a source.
     uint32_t dspBufferSize;               ///< Frames in a block, or 0 when the host can't tell.
     uint32_t hostInterfaceVersion;
-    HostAmbisonicData* ambisonicData; ///< Null unless the source plays a sound field.
+    HostAmbisonicData* ambisonicData; ///< Null unless the source plays ambisonics.
 
     /// Whether the host is new enough to fill the whole record.
     bool isComplete() const {

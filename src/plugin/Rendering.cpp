@@ -46,7 +46,7 @@ bool addTail(Voice& voice, float* left, float* right) {
     return true;
 }
 
-/// Mixes in the room's answer with one of the context's functions.
+/// Mixes in the shared reverb with one of the context's functions.
 template <typename Function, typename... Outputs>
 qevAudioResult mixInRoom(bool* produced, Function function, Outputs... outputs) {
     const std::lock_guard lock(s_xaq_globals.lock);

@@ -83,7 +83,7 @@ qevAudioResult DYX_SetFreeFieldReflectionBounceCount(Voice*, int count) {
     return callContext(qevAudio_SetReflectionBounceCount, count);
 }
 
-// Sound fields
+// Ambisonics
 
 qevAudioResult BRYK_GetAvailableAmbisonicInstance(Slot** slot) {
     return XAQ_GetAvailableAmbisonicInstance(slot, 1);

@@ -45,7 +45,7 @@ QEV_AUDIO_API qevAudioResult DYX_SetFreeFieldAmbisonicReflectionOrder(XAQSpatial
 QEV_AUDIO_API qevAudioResult DYX_SetFreeFieldReflectionBounceCount(XAQSpatializerInstance*,
                                                                    int count);
 
-// Sound fields
+// Ambisonics
 
 QEV_AUDIO_API qevAudioResult BRYK_GetAvailableAmbisonicInstance(XAQAmbisonicInstance** slot);
 /// Null when there is no slot for this order.
@@ -55,7 +55,7 @@ QEV_AUDIO_API qevAudioResult DYX_ProcessAmbisonicStreamInterleaved(XAQAmbisonicI
                                                                    const float* input,
                                                                    float* stereo, int,
                                                                    int channels);
-/// Takes the four channels of a first-order field as two interleaved pairs.
+/// Takes the four channels of first-order ambisonics as two interleaved pairs.
 QEV_AUDIO_API void BRYK_SpatializeAmbisonicInterleavedStereoPairs(XAQAmbisonicInstance* slot,
                                                                   const float* firstPair,
                                                                   const float* secondPair, int,

@@ -11,9 +11,9 @@
 //   Shared settings
 //   The context         created for a rate and a length of blocks; all else needs it
 //   Voices              taken, moved, rendered and freed
-//   Tails               what released voices still have to say
-//   The room            around all voices
-//   Sound fields        ambisonic slots, taken and freed like voices
+//   Tails               what still sounds of released voices
+//   The room            reflections and reverberation around all voices
+//   Ambisonics          slots for streams, taken and freed like voices
 //   Buffers
 //   Forwarded settings
 //
@@ -72,7 +72,7 @@ struct XAQSpatializerInstance {
     float position[3];
     float previousPosition[3];       ///< Where the last block was rendered.
     float tailGain;                  ///< At which its tail is heard; 0 until someone sets it.
-    XAQAmbisonicInstance* ambisonic; ///< Decodes the sound field that the voice plays, if any.
+    XAQAmbisonicInstance* ambisonic; ///< Decodes the ambisonics that the voice plays, if any.
 };
 
 /// Null when all are held. The oldest tail ends when nothing else is left. The voice may still ring
@@ -165,7 +165,7 @@ QEV_AUDIO_API bool XAQ_GetGlobalEarlyReflectionEnabled();
 QEV_AUDIO_API bool XAQ_GetGlobalReverbEnabled();
 QEV_AUDIO_API qevAudioResult XAQ_SetReflectionsEnabled(bool early, bool reverb);
 
-/// Adds to a block what the room answers to all voices. `produced` may be null.
+/// Adds to a block the reflections and reverberation of all voices. `produced` may be null.
 QEV_AUDIO_API qevAudioResult XAQ_MixInSharedReverb(float* left, float* right, bool* produced);
 QEV_AUDIO_API qevAudioResult XAQ_MixInSharedReverbInterleaved(float* stereo, bool* produced);
 QEV_AUDIO_API qevAudioResult XAQ_SetSharedReverbWetLeveldB(float decibels);
@@ -173,7 +173,7 @@ QEV_AUDIO_API qevAudioResult XAQ_SetSharedReverbWetLeveldB(float decibels);
 QEV_AUDIO_API qevAudioResult XAQ_EnablePerSourceReverb(int enable);
 QEV_AUDIO_API qevAudioResult XAQ_SetSharedReverbAttenuationRange(float rangeMin, float rangeMax);
 
-// Sound fields
+// Ambisonics
 
 /// A stream of the context that an effect or a script may hold.
 struct XAQAmbisonicInstance {
@@ -209,7 +209,7 @@ QEV_AUDIO_API qevAudioResult XAQ_SpatializeAmbisonicInterleavedInternal(XAQAmbis
                                                                         float* stereo,
                                                                         int channels);
 
-/// Writes a sound from a direction as an interleaved field.
+/// Encodes a sound from a direction as interleaved ambisonics.
 QEV_AUDIO_API qevAudioResult XAQ_MonoToAmbisonic(const float* input, float x, float y, float z,
                                                  int order, float* output, int frames);
 QEV_AUDIO_API qevAudioResult XAQ_ProcessQuadBinaural(const float* stereo0, const float* stereo90,
@@ -219,7 +219,7 @@ QEV_AUDIO_API qevAudioResult XAQ_ProcessQuadBinaural(const float* stereo0, const
 
 // Buffers
 
-/// A block for a first-order field and one for stereo. They go with the context.
+/// A block for first-order ambisonics and one for stereo. They go with the context.
 QEV_AUDIO_API qevAudioResult XAQ_GetAmbisonicScratchBuffers(float** field, float** stereo);
 
 QEV_AUDIO_API void XAQ_InterleavedToLR(const float* input, int channels, float* left, float* right);

@@ -27,7 +27,7 @@ struct Rendered {
     Signal field; ///< Of the reflections: W, Y, Z and X after each other.
 };
 
-/// A head without a shape: its filters are 1 at tap 0. It stands in a room of 8 × 3 × 5 m whose
+/// A listener with a flat HRTF, whose filters are 1 at tap 0, stands in a room of 8 × 3 × 5 m whose
 /// walls return a quarter, with a source that doesn't fade with distance.
 class HRTFEffectTest : public testing::Test {
 protected:

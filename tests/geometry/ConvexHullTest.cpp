@@ -48,7 +48,7 @@ struct Hull {
     bool isBuilt;
 };
 
-/// As heads are measured: rings from -85° to 85° and the poles.
+/// As HRTFs are measured: rings from -85° to 85° and the poles.
 Points measuredDirections(int degrees) {
     const double radius = 2.06, unit = std::acos(-1.0) / 180.0;
     Points points;

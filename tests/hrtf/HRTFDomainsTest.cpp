@@ -87,7 +87,7 @@ TEST(HRTFDomains, RebuiltSpectraHaveTheMagnitudesGiven) {
 }
 
 TEST(HRTFDomains, ADipAtZeroHertzMakesNoEcho) {
-    // Nothing measures that bin of a head.
+    // Nothing measures that bin of an HRTF.
     HRTF set = silentSet(1, 256, Domain::Magnitude);
     float* magnitudes = set.editShell(0).filter(0, 0);
     std::fill_n(magnitudes, 129, 1.0f);

@@ -9,7 +9,7 @@ namespace {
 
 constexpr float sampleRate = 48000.0f;
 
-/// Float `index` of a plane, as the head hears it from a direction.
+/// Float `index` of a plane, as the HRTF hears it from a direction.
 float atDirection(const SHHRTF& hrtf, size_t index, const HRTF::Direction& d) {
     float harmonics[36], sum = 0.0f;
     SH::cartesian(int(hrtf.order()), d[0], d[1], d[2], harmonics);

@@ -118,7 +118,7 @@ public:
         position[2] = z;
     }
 
-    /// Gives the source a sound field to play.
+    /// Gives the source an ambisonic stream to play.
     void playField() {
         field.placement = spatializer.placement;
         state.ambisonicData = &field;

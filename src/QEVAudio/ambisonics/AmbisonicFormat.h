@@ -2,7 +2,7 @@
 
 #include "QEVAudio/signal/Vector.h"
 
-/// How a sound field counts and scales its channels.
+/// How an ambisonic signal counts and scales its channels: their sequence and normalisation.
 enum class QevHQ_AmbisonicFormat {
     FuMa = 1, ///< W X Y Z R S T U V K L M N O P Q, with W at −3 dB. Orders above 3 follow as ambiX.
     AmbiX = 2, ///< By order and degree (ACN), in SN3D scaling.

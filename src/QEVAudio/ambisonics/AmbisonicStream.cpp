@@ -14,7 +14,7 @@ namespace {
 
 using Vector = QEV::Vector3<float>;
 
-/// Samples in which another orientation or another head fades in.
+/// Samples in which another orientation or another HRTF fades in.
 constexpr int kBlendLength = 256;
 
 /// The axes of an orientation as ambiX counts them, at right angles to each other.

@@ -7,8 +7,8 @@ namespace QevHQ {
 
 struct HRTFContext;
 
-/// Renders a sound field for the two ears of the listener, who turns in it: an ambisonic recording,
-/// or the reflections and the reverberation of a room.
+/// Decodes ambisonics to binaural, for a listener who turns in the sound field: a recording, or the
+/// reflections and the reverberation of a room.
 class AmbisonicStream {
 public:
     /// What the ears get. Any other mode leaves the outputs as they are.
@@ -47,7 +47,7 @@ public:
     // Fields of interleaved channels, without a listener. Directions have x to the right, y up and
     // z to the back; their length doesn't matter.
 
-    /// Writes the field of a sound that comes from one direction.
+    /// Encodes a sound that comes from one direction into ambisonics.
     static void monoToAmbisonicMixInterleaved(const float* input, QEV::Vector3<float> direction,
                                               QevHQ_AmbisonicFormat format, int order,
                                               float* output, int frames);

@@ -6,15 +6,17 @@
 
 namespace QevHQ {
 
-/// Hears a sound field of ambiX channels with a measured head, which may turn in it.
+/// The binaural decoder: hears ambisonics (ambiX channels) through an HRTF, with a head that may
+/// turn.
 ///
-/// A head is a sum of harmonics like the field: each ear hears each channel through the response
-/// of its harmonic. So it is these responses that turn, once for each movement, and not the signal.
+/// The HRTF is a sum of spherical harmonics like the sound field: each ear hears each channel
+/// through the impulse response of its harmonic. So it is these responses that turn, once for each
+/// movement, and not the signal.
 class ConvolutionFilterAmbisonic : public ConvolutionFilter {
 public:
     ConvolutionFilterAmbisonic(int blockLength, int order);
 
-    /// The head, at the host's rate. Channels beyond its own order are silent. It is heard from the
+    /// The HRTF, at the host's rate. Channels beyond its own order are silent. It is heard from the
     /// next setRotation on.
     void setSphericalHRTF(const HRTFDataSet& set);
 
@@ -24,7 +26,7 @@ public:
 
 private:
     int channels_;
-    std::array<Samples, 2> harmonics_; ///< The head's spectra for each ear, channel by channel.
+    std::array<Samples, 2> harmonics_; ///< The HRTF's spectra for each ear, channel by channel.
     qeva::math::MatrixN<float, 3, 3> matrix_ = {};
     qeva::math::SHRotation rotation_;
     bool hrtfChanged_ = false;

@@ -5,8 +5,8 @@
 
 namespace QevHQ {
 
-/// Measures the spectrum of a signal while it plays, for each channel or, when the channels are a
-/// sound field, for one direction in it.
+/// Measures the spectrum of a signal while it plays, for each channel or, when the channels are an
+/// ambisonic sound field, for one direction in it.
 ///
 /// It looks at frames of `fftSize` samples through a Hamming window. Each new frame counts as much
 /// as all before it. There are fftSize ÷ 2 bins; a sine of amplitude 1 on a bin measures 1 there.

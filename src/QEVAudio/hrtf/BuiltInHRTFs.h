@@ -4,7 +4,7 @@
 
 namespace QevHQ {
 
-/// The rings of the built-in sets, 10 degrees apart from −90 to +90.
+/// The rings of the built-in HRTF data sets, 10 degrees apart from −90 to +90.
 inline constexpr int32_t AZIMUTH_COUNTS[19] = {1,  8,  14, 19, 25, 29, 33, 35, 37, 37,
                                                37, 35, 33, 29, 25, 19, 14, 8,  1};
 inline constexpr int kBuiltInDirections = 439;

@@ -45,7 +45,7 @@ void HRTF::getHRTFInternal(QEV::Vector3<float> position, const HRTFConfig& confi
         for (const int ear : {0, 1}) {
             render(source.azimuth, source.elevation, config.method, ear, result.hrir[ear]);
         }
-        // The responses contain the delays between the ears.
+        // The HRIRs contain the interaural time difference.
         if (config.method == InterpolationMethod::MeasuredDelays &&
             interpolator_.hasMeasuredDelays()) {
             delayScale = 0.0f;

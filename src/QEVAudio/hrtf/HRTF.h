@@ -18,7 +18,7 @@ struct HRTFConfig {
     float sourceRadius = 0.0f;      ///< In metres. Above 0, the source is spread over a sphere.
 };
 
-/// What a source sounds like at the two ears, left first.
+/// What a source sounds like at the two ears, left first: an HRIR and a delay for each.
 struct HRTFResult {
     alignas(16) float hrir[2][kHrtfLengthDefault] = {}; ///< At the host's rate, without the gains.
     int delays[2] = {};                                 ///< In samples of the host's rate.
@@ -32,7 +32,8 @@ struct HRTFResult {
     float shCoefficients[ambisonicChannelCount(kMaxShOrder)] = {};
 };
 
-/// Finds the responses of one data set for any place of a source, at the host's sample rate.
+/// Finds the head-related impulse responses (HRIRs) of one HRTF data set for any place of a source,
+/// at the host's sample rate.
 ///
 /// It works for one thread at a time; all voices of a context share one. Only the constructor
 /// allocates.
@@ -44,7 +45,7 @@ public:
     void getHRTFInternal(QEV::Vector3<float> position, const HRTFConfig& config,
                          HRTFResult& result);
 
-    /// The set with its responses at the host's rate.
+    /// The set with its HRIRs at the host's rate.
     const HRTFDataSet& hostRateSet() const { return hostRateSet_.set(); }
 
 private:

@@ -3,7 +3,8 @@
 #include <cstddef>
 #include <cstdint>
 
-/// The measured responses of a head: what its two ears make of a sound from every direction.
+/// A measured head-related transfer function (HRTF): what two ears make of a sound from every
+/// direction, as impulse responses (HRIRs).
 ///
 /// Directions lie on rings of equal elevation, from the lowest to the highest, evenly spaced. A
 /// ring runs from azimuth 0, in front, over the right side to 180, behind; the left side is its
@@ -32,8 +33,8 @@ struct HRTFDataSet {
     const float* hrirs;           ///< For each direction a left row, then a right row.
     const int32_t* delays;        ///< For each direction left, then right, in samples.
 
-    /// The same head as a sum of spherical harmonics (ambiX): a row for each channel, first those
-    /// of the left ear. Responses in time, and magnitudes of evenly spaced frequencies.
+    /// The same HRTF as a sum of spherical harmonics (ambiX): a row for each channel, first those
+    /// of the left ear. Impulse responses, and magnitudes of evenly spaced frequencies.
     const float* shHrirs;
     const float* shMagnitudes;
 };
@@ -43,18 +44,18 @@ static_assert(offsetof(HRTFDataSet, azimuthCounts) == 120, "The header of a data
 namespace QevHQ {
 
 inline constexpr int kHrtfSampleRateDefault = 48000;
-inline constexpr int kHrtfLengthDefault = 128;   ///< Taps of a response at the default rate.
-inline constexpr int kShHrtfLengthDefault = 256; ///< Taps of a harmonic's response there.
+inline constexpr int kHrtfLengthDefault = 128;   ///< Taps of an HRIR at the default rate.
+inline constexpr int kShHrtfLengthDefault = 256; ///< Taps of a harmonic's HRIR there.
 inline constexpr int kMaxShOrder = 8;            ///< The highest order that is rendered.
 
-/// The measured head that comes with the renderer: at 16000 Hz, or else at 48000 Hz.
+/// The HRTF that comes with the renderer: at 16000 Hz, or else at 48000 Hz.
 const HRTFDataSet& builtInHRTFDataSet(int sampleRate);
 
 /// Whether the fields and the rings of a set from outside make sense. Everything that reads a set
 /// relies on it.
 bool isUsable(const HRTFDataSet& set);
 
-/// Whether the responses and magnitudes of a usable set are all finite.
+/// Whether the HRIRs and magnitudes of a usable set are all finite.
 bool hasFiniteTables(const HRTFDataSet& set);
 
 /// Directions on all rings.
@@ -65,7 +66,7 @@ int directionCount(const HRTFDataSet& set);
 int hrirLength(const HRTFDataSet& set);
 int shHrirLength(const HRTFDataSet& set);
 
-/// Channels of a sound field up to an order.
+/// Ambisonic channels up to an order.
 constexpr int ambisonicChannelCount(unsigned int order) { return int((order + 1) * (order + 1)); }
 
 } // namespace QevHQ

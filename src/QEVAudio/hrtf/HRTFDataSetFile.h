@@ -2,7 +2,7 @@
 
 #include "QEVAudio/hrtf/HRTFDataSet.h"
 
-/// Files of measured heads.
+/// Files of HRTF data sets.
 ///
 /// A file is the header of an HRTFDataSet and its five tables, each behind a four-letter name. All
 /// numbers are little-endian and 32 bits wide.

@@ -5,8 +5,8 @@
 
 namespace QevHQ {
 
-/// How the measured directions around a source become one response. Applications choose by number;
-/// an unknown one means Bilinear.
+/// How the measured directions around a source become one HRIR. Applications choose by number; an
+/// unknown one means Bilinear.
 enum class InterpolationMethod : int {
     Nearest = 0,
     MeasuredDelays = 1, ///< The set's own delays, if it has any, instead of the head model's.
@@ -26,7 +26,7 @@ struct InterpolationSample {
 /// Finds the neighbours of a direction in degrees.
 InterpolationSample angleToIndex(const HRTFDataSet& set, float azimuth, float elevation);
 
-/// Blends the neighbours' responses of one data set into one.
+/// Interpolates an HRTF: blends the neighbours' impulse responses (HRIRs) into one.
 class HRTFInterpolator {
 public:
     explicit HRTFInterpolator(const HRTFDataSet& set);

@@ -5,10 +5,10 @@
 
 namespace QevHQ {
 
-/// Converts responses of one length, up to kShHrtfLengthDefault samples, from one sample rate to
+/// Converts HRIRs of one length, up to kShHrtfLengthDefault samples, from one sample rate to
 /// another. What no longer fits is cut.
 ///
-/// Samples keep their height. As a filter, a response gets louder by toRate ÷ fromRate. At a higher
+/// Samples keep their height. As a filter, an HRIR gets louder by toRate ÷ fromRate. At a higher
 /// rate, it starts 3 of its own samples later.
 class HRTFResampler {
 public:

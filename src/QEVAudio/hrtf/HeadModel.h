@@ -4,7 +4,8 @@
 
 namespace QevHQ {
 
-/// The listener's head: a sphere with an ear at either end of its x axis.
+/// The listener's head: a sphere with an ear at either end of its x axis. It gives the interaural
+/// time difference (ITD), as in Woodworth's model.
 struct SnowmanConfig {
     float headRadius = 0.078f; ///< In metres; 0 and less mean no head, and no delays.
 };
@@ -20,8 +21,8 @@ float wayToEar(float cosine);
 /// The samples by which a sound reaches the left ear, delays[0], and the right one, from 0 to
 /// kLongestEarDelay. Sound from the front needs a quarter of the way around the head.
 ///
-/// `direction` is in the listener's frame, of any length. `scale` shrinks the difference between
-/// the ears.
+/// `direction` is in the listener's frame, of any length. `scale` shrinks the interaural time
+/// difference.
 void getITD(QEV::Vector3<float> direction, const SnowmanConfig& head, int sampleRate, float scale,
             int delays[2]);
 

@@ -13,17 +13,17 @@ extern std::atomic<int> HRTF_ModeSHMangitudeEnabled;
 /// The highest harmonic that spread sources use. Read as 0 to kMaxShOrder.
 extern std::atomic<int> HRTF_SphericalHarmonicOrder;
 
-/// What the ears hear of a source that fills a sphere instead of a point. The larger it looks, the
-/// more its direction blurs; from within, it sounds on all sides.
+/// The HRTF of a volumetric source, one that fills a sphere instead of a point. The larger it
+/// looks, the more its direction blurs; from within, it sounds on all sides.
 ///
 /// The mean over the covered directions is taken of magnitudes, as spherical harmonics.
 class VolumetricHRTF {
 public:
     explicit VolumetricHRTF(const HRTFDataSet& set);
 
-    /// Writes the responses of both ears at the set's rate, and the covered directions as
-    /// harmonics up to kMaxShOrder. Returns the scale of the delays between the ears. A set whose
-    /// magnitude length the transform can't take is silent.
+    /// Writes the HRIRs of both ears at the set's rate, and the covered directions as harmonics up
+    /// to kMaxShOrder. Returns the scale of the interaural time difference. A set whose magnitude
+    /// length the transform can't take is silent.
     float calculateVolumetricHRTF(const DistanceAndAngles& source, float radius,
                                   float* shCoefficients, float (&hrir)[2][kHrtfLengthDefault]);
 

@@ -8,8 +8,8 @@
 
 namespace QevHQ {
 
-/// One way of a sound to the listener: by way of one or two walls. It seems to come from the
-/// source's mirror image.
+/// An early reflection: a sound's way to the listener by one or two walls. It seems to come from an
+/// image source, the source's mirror image in those walls.
 struct AcousticPathDescription {
     QEV::Vector3<float> position; ///< Of the image, from the listener, in world axes.
     float gain = 0.0f;            ///< Negative after one wall. 0 where there is no such path.
@@ -36,8 +36,8 @@ struct ReflectionConfig {
     uint32_t jitterSeed = 1;
 };
 
-/// Finds the reflections in the context's room. Outside of it there are none. `source` is the
-/// source's place from the listener, in world axes.
+/// Finds the reflections in the context's room, by the image-source method. Outside of it there are
+/// none. `source` is the source's place from the listener, in world axes.
 AcousticPaths findReflections(QEV::Vector3<float> source, const ReflectionConfig& config);
 
 } // namespace QevHQ

@@ -6,9 +6,9 @@
 
 namespace QevHQ {
 
-/// Where the reflections of all voices add up: the first-order sound field (W Y Z X) that reaches
-/// the listener from now on. Voices write ahead, each reflection with its delay; once in a block
-/// the owner takes what is due.
+/// Where the early reflections of all voices add up: the first-order ambisonic field (W Y Z X) that
+/// reaches the listener from now on. Voices write ahead, each reflection with its delay; once in a
+/// block the owner takes what is due.
 class AmbisonicAcousticPathRingBuffer {
 public:
     static constexpr int kChannels = 4;

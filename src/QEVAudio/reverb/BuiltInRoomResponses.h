@@ -7,7 +7,7 @@ namespace QevHQ {
 
 namespace OladConv {
 
-/// Samples of a response that are transformed together, followed by as many zeros.
+/// Samples of an impulse response that are transformed together, followed by as many zeros.
 inline constexpr int kBlockSize = 1024;
 inline constexpr int kSpectrumSize = 2 * kBlockSize;
 
@@ -36,7 +36,7 @@ struct alignas(64) IRheader {
 
 } // namespace OladConv
 
-/// A sound field of first order, in FuMa channels.
+/// A room impulse response in first-order ambisonics, in FuMa channels.
 template <int Partitions>
 struct RoomResponse {
     OladConv::IRheader header;
@@ -44,7 +44,7 @@ struct RoomResponse {
     uint16_t spectra[Partitions][4][OladConv::kSpectrumSize];
 };
 
-/// How two places answer to a sound: what tools/RoomResponses writes when the module is built.
+/// The impulse responses of two places: what tools/RoomResponses writes when the module is built.
 struct BuiltInRoomResponses {
     RoomResponse<109> s_DenseForest_H24;
     RoomResponse<55> s_ParkingGarage_H24;

@@ -7,8 +7,8 @@
 
 namespace QevHQ::OladConv {
 
-/// Decides which responses a convolver plays, and how loud their partitions are. Changes are
-/// gradual: the new response fades in while the old one fades out.
+/// Decides which impulse responses a convolver plays, and how loud their partitions are. Changes
+/// are gradual: the new response fades in while the old one fades out.
 ///
 /// Only one change runs at a time. Of the requests that arrive meanwhile the last one waits.
 class IRmgr {

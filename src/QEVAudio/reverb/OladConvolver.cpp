@@ -103,7 +103,7 @@ void OladConvolver::convolveBlock() {
     if (sounds) spectralSynthesis();
     blocksToRead_ = sounds ? 2 : std::max(0, blocksToRead_ - 1);
 
-    // The next response must not answer to what was said before the silence.
+    // The next impulse response must not be convolved with input from before the silence.
     if (responses_.updateIrTransition()) audible_.fill(false);
 }
 

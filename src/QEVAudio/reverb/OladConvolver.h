@@ -7,8 +7,8 @@
 
 namespace QevHQ {
 
-/// Convolves one signal with long responses of four channels (partitioned overlap-add). The work
-/// comes in one burst for each 2048 samples; that is also the delay of the output.
+/// Convolves one signal with long impulse responses of four channels (partitioned overlap-add). The
+/// work comes in one burst for each 2048 samples; that is also the delay of the output.
 ///
 /// Responses have half the host's rate. Half of the input's spectrum is the spectrum at half the
 /// rate, so the conversions come free with the transforms. Input blocks below −45 dB count as

@@ -18,7 +18,7 @@ constexpr float kTransitionTime = 1.0f;
 /// Leaves room for the direct sound.
 constexpr float kLevel = 0.5f;
 
-/// The response of a place like this. Null where nothing sends sound back.
+/// The impulse response of a place like this. Null where nothing sends sound back.
 const OladConv::IRheader* responseOf(const Room& room) {
     const float reflected = std::accumulate(room.reflectance.begin(), room.reflectance.end(), 0.0f);
     if (reflected < 0.001f) return nullptr;

@@ -8,11 +8,11 @@
 
 namespace QevHQ {
 
-/// The late reverberation that all voices share. It answers like a place of the same kind as the
-/// context's active room, for as long as that room rings: like a forest under an open sky, else
-/// like a garage.
+/// The late reverberation that all voices share: a convolution reverb. Its impulse response is that
+/// of a place like the context's active room: a forest under an open sky, else a garage. It fades
+/// out within that room's reverberation time.
 ///
-/// The responses are made for a host at 48 kHz. At other rates it is silent.
+/// The impulse responses are made for a host at 48 kHz. At other rates it is silent.
 class Reverb {
 public:
     /// The context knows its sample rate and block length by now, and lives longer.
@@ -22,12 +22,13 @@ public:
     /// goes on where it stopped.
     void reset();
 
-    /// Takes the sum of what the voices send, up to a block of it, and adds what the ears hear.
+    /// Takes the sum of the voices' reverb sends, up to a block of it, and adds what the ears hear.
     /// Allocates nothing.
     void process(const float* input, float* left, float* right, int frames);
 
-    /// How long the present response rings, in samples at 24 kHz; 0 when there is none. After its
-    /// last input the reverberation goes on for 2 × irLength() + 2048 samples of the host.
+    /// How long the present impulse response rings, in samples at 24 kHz; 0 when there is none.
+    /// After its last input the reverberation goes on for 2 × irLength() + 2048 samples of the
+    /// host.
     int irLength() const { return convolver_.irLength(); }
 
 private:

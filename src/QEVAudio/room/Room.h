@@ -7,7 +7,8 @@
 
 namespace QevHQ {
 
-/// The box room around the listener, and what it does to the sounds in it.
+/// The box room (shoebox) around the listener, and what it does to the sounds in it: its
+/// absorption, and the reverberation time (RT60) and level that follow from it.
 ///
 /// Walls are numbered by axis, x before y before z. The first of each pair lies on the positive
 /// side. Frequency bands are those of DirectivitySystem.
@@ -63,10 +64,10 @@ public:
 
     /// What the late reverberation needs to know.
     struct ReverbParameters {
-        Bands rt60;  ///< Seconds in which a sound fades by 60 dB, up to 10.
+        Bands rt60;  ///< Reverberation time: seconds to fade by 60 dB, up to 10.
         Bands level; ///< Of the reverberation, linear.
 
-        /// Where it comes from: a first-order sound field (W Y Z X), the same for all bands.
+        /// Where it comes from: a first-order ambisonic field (W Y Z X), the same for all bands.
         std::array<Bands, 4> directions;
     };
     ReverbParameters calculateReverbParameters(QEV::Vector3<float> listenerPosition);

@@ -8,7 +8,8 @@
 
 namespace QevHQ {
 
-/// Finds the room around the listener by casting rays into the application's world.
+/// The dynamic room: finds the box around the listener by casting rays into the application's
+/// world.
 ///
 /// It keeps the latest rays, shares them out among the six walls of a box, and puts each wall at
 /// the mean distance of its hits. The share of rays that hit is what the wall reflects.

@@ -6,9 +6,9 @@
 
 namespace QevHQ {
 
-/// Turns blocks of one or more channels into what two ears hear: each ear has a filter for every
-/// channel, and a delay. A new response fades in over the old one, each with its own delays, so
-/// that a moving source doesn't click.
+/// Turns blocks of one or more channels into binaural sound: each ear has a filter for every
+/// channel, and a delay. A new impulse response fades in over the old one, each with its own
+/// delays, so that a moving source doesn't click.
 ///
 /// The input passes through overlapping windows (overlap-save convolution). A filtered window is
 /// exact but for its start, which is as long as the filters. So delays cost nothing: the output is
@@ -64,7 +64,7 @@ private:
     Samples fading_;
 };
 
-/// The filter of a source at one place: its two head-related impulse responses.
+/// The filter of a source at one place: its two head-related impulse responses (HRIRs).
 class ConvolutionFilterMono : public ConvolutionFilter {
 public:
     static constexpr int kTaps = 128;

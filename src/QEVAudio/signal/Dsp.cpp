@@ -15,7 +15,7 @@ namespace QevHQ::Dsp {
 
 namespace {
 
-/// Adds a mono signal to a sound field. Gains move on by `step` with every frame, if they fade.
+/// Adds a mono signal to an ambisonic one. Gains move on by `step` with every frame, if they fade.
 template <bool kFades>
 void mixIntoField(const float* in, float* out, int n, __m128 gains, __m128 step) {
     const auto mix = [](float* frame, __m128 gain, __m128 sample) {

@@ -47,7 +47,7 @@ void deinterleave4x32(const float* in, float* a, float* b, float* c, float* d, i
 void mixInterleave2xf32(const float* a, const float* b, float* out, int n);
 void mixDeinterleave4xf32(const float* in, float* a, float* b, float* c, float* d, int n);
 
-// First-order sound fields: four interleaved channels, at addresses that are multiples of 16 bytes
+// First-order ambisonics: four interleaved channels, at addresses that are multiples of 16 bytes
 
 /// Adds a mono signal with one gain for each channel.
 void monoToAmbisonicMixInterleaved(const float* in, float* out, int n, const float gains[4]);

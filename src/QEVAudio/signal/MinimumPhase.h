@@ -4,7 +4,8 @@
 
 namespace QevHQ {
 
-/// Designs filters that have given magnitudes and pass the sound on as early as these allow.
+/// Designs minimum-phase filters, which have given magnitudes and pass the sound on as early as
+/// these allow.
 ///
 /// The phase of such a filter is the Hilbert transform of its log magnitude. It is found by folding
 /// the real cepstrum to positive times.

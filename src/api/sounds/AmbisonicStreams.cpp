@@ -3,6 +3,8 @@
 
 #include <cmath>
 
+// The application's ambisonic streams. QevHQ::AmbisonicStream decodes them.
+
 struct qevAudioAmbisonicStream {
     qevAudioContext_& context;
     QevHQ::AmbisonicStream stream;

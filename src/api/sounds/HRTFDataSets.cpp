@@ -6,7 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 
-// Data sets are never released: voices of any context may use them. Files are read before the
+// HRTF data sets are never released: voices of any context may use them. Files are read before the
 // context is locked, so that its sounds play on.
 
 qevAudioResult qevAudio_LoadHRTFDataSet(qevAudioContext_* context, const char* path,

@@ -6,8 +6,8 @@
 
 #include <vector>
 
-/// The late reverberation of a box room by a feedback network: each band rings for its own time,
-/// and comes from where the room is.
+/// The late reverberation of a box room by a feedback network: each band has its own reverberation
+/// time, and comes from where the room is.
 class NetworkReverberation {
 public:
     NetworkReverberation(int sampleRate, int blockLength);
@@ -15,8 +15,8 @@ public:
     /// Forgets all sound.
     void reset();
 
-    /// Writes what the room answers to a block into a silent first-order field (W Y Z X). After an
-    /// overflow the field stays silent, and all sound is forgotten. Allocates nothing.
+    /// Writes the reverberation of a block into a silent first-order ambisonic field (W Y Z X).
+    /// After an overflow the field stays silent, and all sound is forgotten. Allocates nothing.
     void process(const float* input, const QevHQ::Room::ReverbParameters& room, float wetLevel,
                  qeva::AudioBuffer& field);
 

@@ -20,7 +20,7 @@ struct Playback {
     QevHQ::Samples left, right;
     QevHQ::Samples tracedSend; ///< A sound as the traced room hears it.
 
-    /// One block of all sounds. It ends when the room's answer is mixed in, or when a sound comes
+    /// One block of all sounds. It ends when the shared reverb is mixed in, or when a sound comes
     /// again before that.
     struct Frame {
         uint32_t number = 0;
@@ -35,7 +35,7 @@ struct Playback {
     float updatePeriod = 0.02f;
     bool isDue(int sound) const;
 
-    // The room's answer
+    // The shared reverb: reflections and reverberation
 
     QevHQ::AmbisonicAcousticPathRingBuffer reflections;
     QevHQ::Reverb reverb;
@@ -43,9 +43,9 @@ struct Playback {
     /// Samples for which the late reverberation rings without input. Set to 0, it falls silent.
     int reverbTail = 0;
 
-    qeva::AudioBuffer field; ///< A block of all that arrives as a sound field (W Y Z X).
+    qeva::AudioBuffer field; ///< A block of all that arrives as ambisonics (W Y Z X).
     QevHQ::AmbisonicStream fieldToEars;
-    int fieldTail = 0; ///< Samples for which it rings on in the filters of the ears.
+    int fieldTail = 0; ///< Samples for which it rings on in the binaural decoder.
 
 private:
     const QevHQ::HRTFContext& shared_;

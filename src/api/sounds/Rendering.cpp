@@ -3,8 +3,9 @@
 
 #include <algorithm>
 
-// Each sound is rendered once in a frame. The first lets the traced scene catch up with the time,
-// and the first that the box hears does that for the box.
+// A block of a numbered sound: its occlusion, its binaural direct sound and its reverb send. Each
+// sound is rendered once in a frame. The first lets the traced scene catch up with the time, and
+// the first that the box hears does that for the box.
 
 namespace {
 
@@ -62,7 +63,7 @@ qevAudioResult SoundRendering::render(const float* input, float* left, float* ri
     }
 
     if (playback_.frame.rendered[index_]) {
-        // Nobody took the room's answer to the last frame. Its time has passed all the same.
+        // Nobody took the shared reverb of the last frame. Its time has passed all the same.
         playback_.reflections.drop(frames);
         context_.startNextFrame();
     }

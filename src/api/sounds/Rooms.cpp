@@ -5,7 +5,8 @@
 
 using QevHQ::Room;
 
-// The application's records list walls in their own order.
+// Static box rooms, with their early reflections and reverberation. The application's records list
+// walls in their own order.
 
 namespace {
 

@@ -4,12 +4,12 @@
 #include <algorithm>
 #include <cmath>
 
-// What the room answers to the sounds of a frame: late reverberation and a sound field, in which
+// The shared reverb of the sounds of a frame: late reverberation and an ambisonic field, in which
 // early reflections, traced sound and the application's own field arrive.
 
 namespace {
 
-/// A block of the application's, to which the answer is added.
+/// A block of the application's, to which the shared reverb is added.
 struct Output {
     float* left;
     float* right; ///< Null when both ears take turns in `left`.
@@ -67,7 +67,7 @@ uint32_t SharedReverb::mixInto(Output output) {
     std::fill_n(playback_.field.channel(0), 4 * frames_, 0.0f);
     bool fieldArrives = true;
     if (tracing_) {
-        // What the box still had to answer isn't heard when the box is back.
+        // The box's pending reflections and reverberation aren't heard when the box is back.
         playback_.reverbTail = 0;
         playback_.reflections.drop(frames_);
         readTracedField();

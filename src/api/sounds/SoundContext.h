@@ -37,7 +37,7 @@ struct qevAudioContext_ {
     int reflectionBounceCount = 24;
     QevHQ::Room::Bands clutter{};
 
-    /// Whether the room's answer is traced through geometry instead of made for a box.
+    /// Whether reflections and reverberation are traced through geometry instead of made for a box.
     bool isTracing() const {
         return reflectionModel == qevAudioReflectionModel_Propagation ||
                (reflectionModel == qevAudioReflectionModel_Automatic && traced.hasGeometry());

@@ -28,14 +28,15 @@ private:
 };
 
 /// The same listener and sounds in a scene of the propagation engine, which traces them through the
-/// application's geometry. It owns that geometry, and knows when the scene is updated: once in each
-/// frame, and again for a sound that starts after that.
+/// application's geometry for their occlusion, reflections and reverberation. It owns that
+/// geometry, and knows when the scene is updated: once in each frame, and again for a sound that
+/// starts after that.
 ///
 /// The context's mutex guards it. Nothing here waits for the engine's thread, unless it says so.
 class TracedScene {
 public:
     static constexpr int kBands = 4;
-    static constexpr int kChannels = 4; ///< The listener hears a first-order field.
+    static constexpr int kChannels = 4; ///< The listener hears first-order ambisonics.
     /// What a source at its 65 dB is heard with, before the air has its say: −15 dB. Sounds go to
     /// the box's reverberation with the same gain.
     static constexpr float kRoomGain = 0.1778f;

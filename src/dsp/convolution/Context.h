@@ -7,7 +7,7 @@
 
 namespace qeva {
 
-/// Instances whose responses are cut into the same levels of partitions.
+/// Instances whose impulse responses are cut into the same levels of partitions.
 struct Convolution::Context {
     explicit Context(const ContextRequest& request)
         : sampleRate(request.sampleRate),

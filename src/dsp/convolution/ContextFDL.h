@@ -4,7 +4,7 @@
 
 namespace qeva {
 
-/// What a level of partitions is to all instances of a context.
+/// What a level of an impulse response's partitions is to all instances of a context.
 ///
 /// A level takes in and gives out frames of N samples, and covers the response from 2N − 2·N0 on,
 /// N0 being the first level's N. So it has time for its work: a frame's output is due N − N0

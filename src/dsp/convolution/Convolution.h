@@ -13,8 +13,9 @@ namespace qeva {
 /// play.
 ///
 /// A response is cut into partitions that are multiplied as spectra: short ones at its start, so
-/// that the sound comes soon, and longer ones later, so that it costs little. Instances are the
-/// convolvers. Those of one context are cut alike and rendered together.
+/// that the sound comes soon, and longer ones later, so that it costs little (non-uniform
+/// partitioned convolution). Instances are the convolvers. Those of one context are cut alike and
+/// rendered together.
 ///
 /// `convolve` takes turns with all other operations but one: `setIR` may run beside it, on several
 /// threads for several instances, if the response fits into what `prepareIR` has reserved. Neither
@@ -42,8 +43,8 @@ public:
         size_t irChannelCount = 1;
     };
 
-    /// Takes the frames [sourceStart, sourceEnd) of a buffer as a whole new response, which is
-    /// silent before and after.
+    /// Takes the frames [sourceStart, sourceEnd) of a buffer as a whole new impulse response, which
+    /// is silent before and after.
     struct IRRequest {
         static constexpr size_t bufferEnd = ~size_t(0);
 

@@ -10,7 +10,7 @@
 
 namespace qeva {
 
-/// A span of a buffer that becomes the samples [begin, end) of a response.
+/// A span of a buffer that becomes the samples [begin, end) of an impulse response.
 struct Convolution::IRSpan {
     const AudioBuffer& buffer;
     size_t firstFrame;
@@ -22,7 +22,7 @@ struct Convolution::IRSpan {
 };
 
 /// One level of one instance: a frequency-domain delay line. It keeps the spectra of past input and
-/// multiplies them with those of the response's partitions (overlap-save convolution).
+/// multiplies them with those of the impulse response's partitions (overlap-save convolution).
 class Convolution::FDL {
 public:
     FDL(const ContextFDL& level, const FFTSetup& fft, const InstanceRequest& channels);

@@ -7,8 +7,8 @@
 
 namespace qeva::math {
 
-/// Keeps those edges of boundaries that sound bends around: from both faces of such an edge the way
-/// out is free.
+/// Keeps those edges of boundaries that sound bends around (diffraction edges): from both faces of
+/// such an edge the way out is free.
 ///
 /// Random rays tell. They start all along the edge and leave each face anywhere between along it
 /// and, by as much as the surface bends, away from it. They tell nothing of edges where it bends

@@ -193,7 +193,7 @@ TEST_F(AmbisonicStreamTest, FadesToAnotherHRTFAndToAnotherOrientation) {
     expectFade(-1.0f, -2.0f);
 }
 
-// The built-in heads, at their own rates and converted.
+// The built-in HRTFs, at their own rates and converted.
 TEST(AmbisonicStream, SoundsAlikeAtEveryHostRate) {
     const auto levelAt = [](int rate) {
         HRTFContext context;

@@ -4,8 +4,8 @@
 
 #include "QEVAudio/hrtf/HRTFDataSet.h"
 
-/// A head without a shape, in the layout of the built-in set at 48 kHz: every filter is 1 at tap 0,
-/// whatever the direction and the ear. Whoever renders with it can count samples.
+/// A flat HRTF, in the layout of the built-in set at 48 kHz: every filter is 1 at tap 0, whatever
+/// the direction and the ear. Whoever renders with it can count samples.
 class UnitHRTFDataSet {
 public:
     static constexpr int kDirections = 439;

@@ -30,7 +30,7 @@ struct SoundWorld {
                   qevAudioSuccess);
         return status;
     }
-    /// Adds the room's answer to them.
+    /// Adds the shared reverb to them.
     uint32_t mixIn(const float* ambisonic = nullptr) {
         uint32_t status = 0;
         EXPECT_EQ(qevAudio_MixInSharedReverbAndAmbiLR(context, ambisonic, &status, left.data(),

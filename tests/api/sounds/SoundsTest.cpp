@@ -33,7 +33,7 @@ void setRoom(SoundWorld& world, float width, float height, float depth, float re
               qevAudioSuccess);
 }
 
-/// What the room alone answers at the left ear to a block of sound 0.
+/// The shared reverb alone, at the left ear, of a block of sound 0.
 const std::vector<float>& sharedReverbOf(SoundWorld& world, const std::vector<float>& input) {
     world.render(0, input.data());
     std::ranges::fill(world.left, 0.0f);
@@ -265,7 +265,7 @@ TEST(Sounds, AreHeardByTheRoomFromTheirFirstBlock) {
     EXPECT_EQ(reverberation(true), reverberation(false));
 }
 
-/// When sounds are rendered again before anybody has asked for the room's answer, its reflections
+/// When sounds are rendered again before anybody has asked for the shared reverb, its reflections
 /// may not pile up.
 TEST(Sounds, DropTheSharedReverbOfAFrameThatNobodyTook) {
     const std::vector<float> input = noise(1024);
@@ -346,7 +346,7 @@ TEST(Sounds, DoNotRingOnFromLongAgo) {
     }
 }
 
-/// While all its features are off, no mix-in plays out what the room had begun to answer.
+/// While all its features are off, no mix-in plays out the reverberation that had begun.
 TEST(Sounds, DoNotRingOnFromBeforeTheRoomWasOff) {
     for (const int32_t feature :
          {qevAudioEnable_EarlyReflections, qevAudioEnable_LateReverberation}) {

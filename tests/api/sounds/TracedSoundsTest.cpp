@@ -138,7 +138,7 @@ TEST(TracedSounds, AreOccludedFromTheirFirstBlockUnlessTooManyStartAtOnce) {
     for (int block = 0; block < 50; ++block) playAt(5, -4);
     EXPECT_LT(playAt(5, -4), 0.01 * untraced);
 
-    // One that has to wait doesn't take the answer for the voice's earlier sound, which was hidden.
+    // One that has to wait doesn't take the result for the voice's earlier, occluded sound.
     playAt(0, -1);
     playAt(0, -1);
     for (int sound = 1; sound <= 4; ++sound) playAt(sound, -4);
@@ -151,7 +151,7 @@ TEST(TracedSounds, KeepTheirRadiusHoweverLargeTheirObjectIs) {
         TracedWorld world;
         world.add(world.wall());
         qevAudio_SetAudioSourceRadius(world.context, 0, 1.2f);
-        // The wall's edge hides about half of it.
+        // The wall's edge occludes about half of it.
         qevAudio_SetAudioSourceVectors(world.context, 0, 1.8f, 0, -4, 0, 0, -scale, 0, scale, 0);
         return direct(world, 0, noise());
     };
