@@ -4,7 +4,7 @@
 
 #include "dsp/BandsAndOrder.h"
 #include "dsp/MultibandIIRFilter.h"
-#include "ir/BandSum.h"
+#include "ir/ChannelSpectrum.h"
 #include "scene/InternalHRTF.h"
 #include "scene/pairs/PropagationPair.h"
 
@@ -106,8 +106,8 @@ private:
     void addHarmonicsToEars() {
         if (!(sum(energy_) > EarlyIR::silence)) return;
         struct Scratch {
-            BandSum sum;
-            BandSum::Scratch inverse;
+            ChannelSpectrum sum;
+            ChannelSpectrum::Scratch inverse;
         };
         auto& [total, inverse] = thread_.scratchAs<Scratch>();
         const SHHRTF& hrtf = *request_.head.rotatedHRTF;
@@ -120,7 +120,7 @@ private:
                     reinterpret_cast<const Bands*>(hrtf.coefficients() + k * hrtf.planeSize()) +
                     ear * length;
                 for (size_t e = 0; e < length; ++e)
-                    total.elements[e] += BandSum::fold<B>(filter[e] * gain);
+                    total.elements[e] += ChannelSpectrum::fold<B>(filter[e] * gain);
             }
             total.addTo(output(ear), length, request_.crossover, inverse);
         }

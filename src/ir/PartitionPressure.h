@@ -2,7 +2,7 @@
 
 #include <numbers>
 
-#include "ir/BandSum.h"
+#include "ir/ChannelSpectrum.h"
 #include "scene/pairs/EarlyIR.h"
 
 namespace qeva {
@@ -31,7 +31,9 @@ struct PartitionPressure {
         Vector4 largestEnergy;
         for (size_t i = 0; i < count; i += 4) {
             for (size_t j = i; j < i + 4; ++j) bandPressure[j] = sqrt(bins[j].energy) * noise[j];
-            const auto folded = [&](size_t j) { return BandSum::fold<B>(bins[i + j].energy); };
+            const auto folded = [&](size_t j) {
+                return ChannelSpectrum::fold<B>(bins[i + j].energy);
+            };
             const Vector4 energy = sumsOfLanes(folded(0), folded(1), folded(2), folded(3));
             largestEnergy = max(largestEnergy, energy);
             prepareFourDirections(i, bins + i, energy,

@@ -23,10 +23,11 @@ constexpr size_t earCount = PressureIRRequest::earCount;
 /// are added to the sums, or replace them.
 template <size_t B, size_t SumCount, bool Adds>
 void multiplySpectra(const BandValues<B>* __restrict spectrum,
-                     const BandValues<B>* __restrict filters, BandSum* __restrict sums) {
+                     const BandValues<B>* __restrict filters, ChannelSpectrum* __restrict sums) {
     const auto put = [&](size_t s, size_t e, const BandValues<B>& product) {
         Vector4& element = sums[s].elements[e];
-        element = Adds ? element + BandSum::fold<B>(product) : BandSum::fold<B>(product);
+        element =
+            Adds ? element + ChannelSpectrum::fold<B>(product) : ChannelSpectrum::fold<B>(product);
     };
     // The first two elements are real: 0 Hz and half the sample rate.
     for (size_t s = 0; s < SumCount; ++s)
@@ -73,8 +74,8 @@ private:
         Bands signal[fftSize]; ///< its second half stays 0, as room for the filters to ring
         Bands spectrum[fftSize];
         Bands work[fftSize];
-        BandSum sums[earCount];
-        BandSum::Scratch inverse;
+        ChannelSpectrum sums[earCount];
+        ChannelSpectrum::Scratch inverse;
     };
 
     /// False when the partition is silent.
@@ -133,7 +134,7 @@ private:
         return scratch_.spectrum;
     }
 
-    void addToChannel(size_t channel, size_t start, const BandSum& sum) {
+    void addToChannel(size_t channel, size_t start, const ChannelSpectrum& sum) {
         sum.addTo(response_.channel(channel) + start, std::min(fftSize, traced_.length - start),
                   request_.crossover, scratch_.inverse);
     }

@@ -1,6 +1,6 @@
 #include "scene/pairs/ScenePairs.h"
 
-#include "scene/pairs/ClusterSources.h"
+#include "scene/pairs/PairListing.h"
 
 namespace qeva {
 
@@ -22,7 +22,7 @@ void ScenePairs::update(const PairUpdate& update, const PropagationScene& backgr
     updateRoomAABBs(update, random);
     clusters_.update(update);
     if (update.full) priority_.update(update, clusters_.pairs(), background.quality, onPromotion_);
-    listClusterSources(update, clusters_.pairs());
+    listPairs(update, clusters_.pairs());
 }
 
 } // namespace qeva

@@ -8,6 +8,6 @@ namespace qeva {
 /// and gives each listener its run of them and the length of its longest response.
 ///
 /// A full update also counts for each pair, and sets its smoothing weight and its IR length.
-void listClusterSources(const PairUpdate& update, PairPool& pairs);
+void listPairs(const PairUpdate& update, PairPool& pairs);
 
 } // namespace qeva

@@ -1,11 +1,11 @@
-#include "ir/BandSum.h"
+#include "ir/ChannelSpectrum.h"
 
 namespace qeva {
 
 using math::Vector4;
 
-void BandSum::addTo(float* output, size_t count, const Crossover& crossover,
-                    Scratch& scratch) const {
+void ChannelSpectrum::addTo(float* output, size_t count, const Crossover& crossover,
+                            Scratch& scratch) const {
     for (size_t i = 0; i < size; i += 4)
         scratch.signal[i / 4] =
             sumsOfLanes(elements[i], elements[i + 1], elements[i + 2], elements[i + 3]);

@@ -9,7 +9,7 @@ namespace qeva {
 /// with the bands still in four lanes, so that these are summed, and the sum is transformed, once.
 ///
 /// All spectra are packed, and have `Crossover::fftSize` elements.
-struct BandSum {
+struct ChannelSpectrum {
     static constexpr size_t size = Crossover::fftSize;
 
     /// Room for `addTo`.

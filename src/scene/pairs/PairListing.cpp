@@ -1,4 +1,4 @@
-#include "scene/pairs/ClusterSources.h"
+#include "scene/pairs/PairListing.h"
 
 #include "scene/IRControl.h"
 #include "scene/Tuning.h"
@@ -38,7 +38,7 @@ void addClusterSource(const PairUpdate& update, const PropagationPair& pair) {
 
 } // namespace
 
-void listClusterSources(const PairUpdate& update, PairPool& pairs) {
+void listPairs(const PairUpdate& update, PairPool& pairs) {
     PropagationScene& scene = update.scene;
     scene.pairs.clear();
     scene.clusterSources.clear();
