@@ -3,6 +3,7 @@
 #include "dsp/AudioSpectrum.h"
 #include "engine/AudioTransducer.h"
 #include "engine/HRTFCache.h"
+#include "scene/Directivity.h"
 #include "scene/InternalHRTF.h"
 
 namespace qeva {

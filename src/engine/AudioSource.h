@@ -5,7 +5,7 @@
 #include "engine/AudioTransducer.h"
 #include "engine/HRTFCache.h"
 #include "engine/OwnDirectIRs.h"
-#include "scene/InternalHRTF.h"
+#include "scene/Directivity.h"
 
 namespace qeva {
 

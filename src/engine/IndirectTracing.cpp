@@ -6,6 +6,7 @@
 #include "engine/Quality.h"
 #include "scene/Tuning.h"
 #include "scene/pairs/PropagationPair.h"
+#include "scene/pairs/PropagationPathContribution.h"
 #include "tracing/IndirectPathTracer.h"
 #include "tracing/RayEfficiency.h"
 

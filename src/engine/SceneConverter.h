@@ -3,6 +3,7 @@
 #include "engine/HRTFCache.h"
 #include "engine/MeshPreprocessor.h"
 #include "scene/Crossover.h"
+#include "scene/Directivity.h"
 #include "scene/InternalHRTF.h"
 #include "scene/PropagationScene.h"
 #include "scene/SceneEntries.h"

@@ -1,11 +1,15 @@
 #pragma once
 
 #include "dsp/BandValues.h"
+#include "hrtf/PropagationDTF.h"
 #include "math/SphericalHarmonics.h"
-#include "scene/InternalHRTF.h"
 #include "scene/PropagationTransducer.h"
 
 namespace qeva {
+
+/// A source's or listener's directivity in the context's bands. It is shared by counted references,
+/// and never changes once it is built.
+struct InternalDTF : PropagationDTF {};
 
 /// The factor on the energy that a source sends out in a direction, or that a listener hears from
 /// there. The direction is in the scene's frame and points away from the transducer.

@@ -1,16 +1,16 @@
 #pragma once
 
-#include "hrtf/PropagationDTF.h"
 #include "hrtf/SHHRTF.h"
 
-/// What the engine makes of an application's HRTFs and directivities. These records are shared by
-/// counted references and never change once they are built; none reads its set again.
 namespace qeva {
 
 class Crossover;
 
 /// A listener's HRTF at the context's sample rate. Both forms in spherical harmonics have at least
 /// two channels.
+///
+/// It is shared by counted references, never changes once it is built, and never reads the
+/// application's set again.
 struct InternalHRTF {
     /// Null stands for the built-in HRTF, which also takes the place of a set that can't be
     /// converted or hasn't two ears. False when even that fails, as at a sample rate of 0.
@@ -26,8 +26,5 @@ private:
     void keepFilters(const HRTF& hrtf, float sampleRate);
     bool convert(const HRTF& hrtf, const Crossover& crossover, size_t order);
 };
-
-/// A source's or listener's directivity in the context's bands.
-struct InternalDTF : PropagationDTF {};
 
 } // namespace qeva

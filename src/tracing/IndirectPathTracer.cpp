@@ -5,7 +5,7 @@
 #include <span>
 
 #include "platform/Signal.h"
-#include "scene/pairs/PropagationPair.h"
+#include "scene/pairs/PropagationPathContribution.h"
 #include "tracing/CachedConnection.h"
 #include "tracing/SourceConnection.h"
 

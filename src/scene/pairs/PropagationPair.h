@@ -1,7 +1,6 @@
 #pragma once
 
 #include "geometry/Range.h"
-#include "platform/OpaqueBuffer.h"
 #include "scene/pairs/BinnedIR.h"
 #include "scene/pairs/DirectIR.h"
 #include "scene/pairs/EarlyIR.h"
@@ -94,9 +93,5 @@ struct PropagationPair {
     /// Its members' entries in the result that this update writes, if that lists pairs.
     ArrayList<TransducerPairResult*, uint32_t> results;
 };
-
-/// Adds each `PropagationPathContribution` of a buffer to the pair at its `pairIndex`, unless its
-/// delay isn't finite. The pairs have one format, whose band count is that of the contributions.
-void outputPathContributions(const OpaqueBuffer<>& contributions, PropagationPair* const* pairs);
 
 } // namespace qeva

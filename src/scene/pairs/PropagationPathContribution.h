@@ -3,8 +3,11 @@
 #include <cstdint>
 
 #include "math/SIMDArray.h"
+#include "platform/OpaqueBuffer.h"
 
 namespace qeva {
+
+struct PropagationPair;
 
 /// One traced path on its way to its pair.
 template <size_t B>
@@ -18,5 +21,9 @@ struct PropagationPathContribution {
     /// Tells an early reflection by its surfaces; 0 for diffuse sound.
     uint32_t pathKey = 0;
 };
+
+/// Adds each `PropagationPathContribution` of a buffer to the pair at its `pairIndex`, unless its
+/// delay isn't finite. The pairs have one format, whose band count is that of the contributions.
+void outputPathContributions(const OpaqueBuffer<>& contributions, PropagationPair* const* pairs);
 
 } // namespace qeva
