@@ -1,6 +1,7 @@
 #include "engine/AudioSceneResultSet.h"
 #include "engine/GeometricAudioContext.h"
 #include "engine/Quality.h"
+#include "engine/UpdateStatistics.h"
 #include "ir/PairResults.h"
 #include "ir/Smoothing.h"
 #include "ir/Thresholding.h"
@@ -14,26 +15,6 @@
 namespace qeva {
 
 namespace {
-
-/// The half to write statistics into, if the application asks for them.
-SceneResult* wantedStatistics(const Scene& scene) {
-    if (!scene.results) return nullptr;
-    SceneResult& result = scene.results->written();
-    return result.flags & qevAudioSceneResultFlag_Statistics ? &result : nullptr;
-}
-
-void writeSyncStatistics(const GeometricAudioScene& scene) {
-    SceneResult* result = wantedStatistics(*scene.internal);
-    if (!result) return;
-    const PropagationScene& copy = scene.internal->syncCopy;
-    result->listenerCount = scene.listeners.size();
-    result->activeListenerCount = copy.listeners.size();
-    result->sourceCount = scene.sources.size();
-    result->activeSourceCount = copy.sources.size();
-    result->objectCount = scene.objects.size();
-    result->activeObjectCount = copy.objects().size();
-    result->syncTime = scene.internal->syncTime;
-}
 
 float secondsSince(Time start) { return float((Time::getCurrent() - start).seconds()); }
 
@@ -109,10 +90,7 @@ void GeometricAudioContext::updateSceneAsync(Scene& scene) {
         renderer_.endAsyncUpdate();
         scene.renderTime = secondsSince(renderStart);
 
-        if (SceneResult* result = wantedStatistics(scene)) {
-            result->asyncTime = scene.propagationTime + scene.renderTime;
-            result->renderLoad = renderLoad;
-        }
+        writeAsyncStatistics(scene, renderLoad);
         if (scene.results) scene.results->publish();
     }
     scene.isUpdating = false;
