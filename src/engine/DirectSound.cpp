@@ -47,7 +47,7 @@ void GeometricAudioContext::traceDirectPaths(Scene& scene) {
                                                qevAudioListenerFlag_DirectTracing);
         const uint32_t rayCount =
             toCount(listener.indirectProbability * budget, tuning::maxDirectRayCount);
-        for (uint32_t i = listener.firstPair; i < listener.firstPair + listener.pairCount; ++i) {
+        for (const uint32_t i : listener.pairIndices()) {
             const ClusterSource& cluster = copy.clusterSources[i];
             DirectIR& record = copy.pairs[i]->directIR;
             if (listens && cluster.flags &

@@ -38,7 +38,7 @@ bool isTraced(const PropagationScene& scene, const PropagationListener& listener
 
 void resetUntracedPairs(const PropagationScene& scene) {
     for (const PropagationListener& listener : scene.listeners)
-        for (uint32_t i = listener.firstPair; i < listener.firstPair + listener.pairCount; ++i)
+        for (const uint32_t i : listener.pairIndices())
             if (!wantsReflections(scene, listener) ||
                 !(scene.clusterSources[i].flags & qevAudioSourceFlag_IndirectPaths))
                 scene.pairs[i]->resetIndirectIR();
@@ -102,7 +102,7 @@ void IndirectTracing::traceSourcePaths(PropagationScene& scene) {
 
     for (const PropagationListener& listener : scene.listeners) {
         if (!isTraced(scene, listener)) continue;
-        for (uint32_t i = listener.firstPair; i < listener.firstPair + listener.pairCount; ++i) {
+        for (const uint32_t i : listener.pairIndices()) {
             const ClusterSource& cluster = scene.clusterSources[i];
             if (!(cluster.indirectProbability > 0)) continue;
             PathTracingRequest request =

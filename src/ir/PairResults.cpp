@@ -17,7 +17,7 @@ void outputPairResults(const PropagationScene& scene, SceneResult& result) {
     while (result.pairs.size() < scene.clusterMembers.size()) result.pairs.addNew();
 
     for (const PropagationListener& listener : scene.listeners) {
-        for (uint32_t i = listener.firstPair; i < listener.firstPair + listener.pairCount; ++i) {
+        for (const uint32_t i : listener.pairIndices()) {
             PropagationPair& pair = *scene.pairs[i];
             for (const uint32_t member : scene.members(scene.clusterSources[i])) {
                 TransducerPairResult& entry = result.pairs[result.pairCount++];

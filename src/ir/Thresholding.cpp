@@ -72,7 +72,7 @@ void thresholdIRs(const PropagationScene& scene) {
     const bool trims =
         scene.settings.has(qevAudioContextFlag_AdaptiveIRLength | qevAudioContextFlag_ThresholdIRs);
     for (const PropagationListener& listener : scene.listeners) {
-        for (uint32_t i = listener.firstPair; i < listener.firstPair + listener.pairCount; ++i) {
+        for (const uint32_t i : listener.pairIndices()) {
             const AudibleEnergy limit(listener.threshold, scene.bandCount(),
                                       scene.clusterSources[i].soundPower);
             thresholdIR(*scene.pairs[i], limit, trims);

@@ -49,8 +49,8 @@ void Renderer::updateListenerAsync(const PropagationScene& scene, const Propagat
     const PressureIRRequest::Head head{record.hrtf.get(), record.transform.basis.normalized(),
                                        &listener.hrtf};
     const size_t pendingBefore = pendingIRs_.size();
-    for (uint32_t p = 0; p < record.pairCount; ++p) {
-        const PropagationPair& pair = *scene.pairs[record.firstPair + p];
+    for (const uint32_t i : record.pairIndices()) {
+        const PropagationPair& pair = *scene.pairs[i];
         const std::optional<InstanceID> target = updatePairAsync(listener, pair);
         if (!target || !record.getsImpulseResponses()) continue;
         pendingIRs_.addNew(PairIR{

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <optional>
+#include <ranges>
 
 #include "dsp/ChannelLayout.h"
 #include "platform/Shared.h"
@@ -53,6 +54,8 @@ struct PropagationSource : PropagationTransducer {
 };
 
 struct PropagationListener : PropagationTransducer {
+    /// The places of its pairs in the scene's `pairs` and `clusterSources`.
+    auto pairIndices() const { return std::views::iota(firstPair, firstPair + pairCount); }
     /// Whether its pairs can be heard by convolution. None are built for loudspeakers.
     bool getsImpulseResponses() const {
         return hrtf || layoutType == ChannelLayout::Type::SphericalHarmonics;

@@ -38,8 +38,7 @@ std::span<const ConnectionTarget> packTargets(const PropagationScene& scene,
                                               const PropagationListener& listener,
                                               bool bidirectional, OpaqueBuffer<>& targets) {
     targets.clear();
-    for (uint32_t pair = listener.firstPair; pair < listener.firstPair + listener.pairCount;
-         ++pair) {
+    for (const uint32_t pair : listener.pairIndices()) {
         const ClusterSource& cluster = scene.clusterSources[pair];
         if (!(cluster.indirectProbability > 0.0f)) continue;
         const PropagationSource& first = scene.sources[scene.members(cluster)[0]];
