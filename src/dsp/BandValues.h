@@ -8,6 +8,8 @@
 
 namespace qeva {
 
+constexpr size_t maxBandCount = 12;
+
 /// One number for each of B frequency bands, lowest first. B is 4, 8 or 12.
 template <size_t B>
 using BandValues = math::SIMDArray<float, B>;

@@ -4,6 +4,9 @@
 
 namespace qeva {
 
+/// The highest ambisonic order that sound is traced and rendered in.
+constexpr size_t highestSHOrder = 5;
+
 /// Turns a run-time number of bands and a spherical-harmonic order from 0 to 5 into the template
 /// arguments that serve them. Call it once for a batch of work, not for each item:
 ///

@@ -70,7 +70,7 @@ bool GeometricAudioContext::getSourceDirectIR(const AudioSource* anySource,
         return false;
     const size_t bands = settings_.bands.size(), order = settings_.directSHOrder;
     if (!out || !out->gains || !out->coefficients || out->gainCapacity < bands ||
-        out->coefficientCapacity < (order + 1) * (order + 1) * bands)
+        out->coefficientCapacity < math::shChannelCount(order) * bands)
         return false;
 
     {

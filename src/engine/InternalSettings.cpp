@@ -4,6 +4,7 @@
 #include <cfloat>
 #include <cmath>
 
+#include "dsp/BandsAndOrder.h"
 #include "scene/Tuning.h"
 
 namespace qeva {
@@ -54,9 +55,11 @@ uint64_t atLeastOne(float value) {
 }
 
 /// The numbers of bands that per-band code exists for.
-size_t supportedBandCount(uint64_t count) { return count <= 4 ? 4 : count <= 8 ? 8 : 12; }
+size_t supportedBandCount(uint64_t count) {
+    return withBandCount(count, []<size_t B>() { return B; });
+}
 
-size_t supportedSHOrder(uint64_t order) { return std::min<uint64_t>(order, 5); }
+size_t supportedSHOrder(uint64_t order) { return std::min<uint64_t>(order, highestSHOrder); }
 
 } // namespace
 

@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numbers>
 
+#include "dsp/BandValues.h"
 #include "engine/AudioListener.h"
 #include "engine/AudioObject.h"
 #include "engine/AudioScene.h"
@@ -45,7 +46,7 @@ void convertThreshold(const AudioListener& listener, const FrequencyBands& bands
     constexpr float maxExponent = 88.37626f; // of a float
     const float offset =
         AudioListener::defaultLevel - listener.level + tuning::hearingThresholdMargin;
-    const BandValues<12> levels = getBandAverages<12>(listener.hearingThreshold, bands);
+    const auto levels = getBandAverages<maxBandCount>(listener.hearingThreshold, bands);
     for (size_t band = 0; band < bands.size(); ++band) {
         const float exponent = (levels[band] + offset) * (std::numbers::ln10_v<float> / 20);
         pressures[band] =

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "math/SIMDScalar.h"
+#include "dsp/BandValues.h"
 
 namespace qeva {
 
@@ -35,7 +35,7 @@ private:
         return maskBits(mask) != 0;
     }
 
-    math::Vector4 limit_[3];
+    math::Vector4 limit_[maxBandCount / 4];
     size_t groupCount_;
 };
 

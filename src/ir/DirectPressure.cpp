@@ -15,7 +15,6 @@ namespace {
 using math::Vector4;
 
 constexpr size_t length = Crossover::fftSize;
-constexpr size_t earCount = PressureIRRequest::earCount;
 
 /// From the head to the source, in the head's frame and in metres.
 HRTF::Direction sourceSeenFromHead(const DirectIR& direct,

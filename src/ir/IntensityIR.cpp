@@ -1,4 +1,5 @@
 #include "ir/IntensityIR.h"
+#include "math/SphericalHarmonics.h"
 
 #include <algorithm>
 #include <cstdint>
@@ -6,8 +7,6 @@
 namespace qeva {
 
 namespace {
-
-size_t channelCount(size_t shOrder) { return (shOrder + 1) * (shOrder + 1); }
 
 /// Grows by a quarter more than is asked: a response's length wavers from update to update.
 void setSize(IntensityIR::Values& values, size_t size) {
@@ -37,12 +36,12 @@ void IntensityIR::allocate(const FrequencyBands& newBands, size_t newSHOrder, si
     shOrder = newSHOrder;
     binCount = newBinCount;
     setSize(intensity, binCount * bands.size());
-    setSize(shIntensity, binCount * channelCount(shOrder) * bands.size());
+    setSize(shIntensity, binCount * math::shChannelCount(shOrder) * bands.size());
 }
 
 void IntensityIR::addPath(Path path, const float* bandIntensity, const float* sh) {
     path.intensityOffset = append(pathIntensity, bandIntensity, bands.size());
-    path.shOffset = append(pathSH, sh, channelCount(path.shOrder) * bands.size());
+    path.shOffset = append(pathSH, sh, math::shChannelCount(path.shOrder) * bands.size());
     paths.addNew(path);
 
     const float bin = path.delay * binsPerSecond;

@@ -12,7 +12,7 @@ namespace qeva {
 template <size_t B, size_t L>
 struct PartitionPressure {
     static constexpr size_t length = tuning::partitionLength;
-    static constexpr size_t harmonicCount = (L + 1) * (L + 1);
+    static constexpr size_t harmonicCount = math::shChannelCount(L);
     using Bin = FatIRSample<B, L, false>;
     using Reflection = FatIRSample<B, L, true>;
 

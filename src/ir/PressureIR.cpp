@@ -26,8 +26,7 @@ size_t pressureIRLength(const PropagationPair& pair) {
 }
 
 void growNoiseFor(const PropagationPair& pair, Crossover& crossover) {
-    const size_t order = pair.format.shOrder;
-    crossover.growNoise(pair.partitionedIR.length, (order + 1) * (order + 1));
+    crossover.growNoise(pair.partitionedIR.length, math::shChannelCount(pair.format.shOrder));
 }
 
 void buildPressureIR(const PressureIRRequest& request, IRThreadData& thread) {

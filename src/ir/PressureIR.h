@@ -17,8 +17,6 @@ struct PropagationPair;
 
 /// All that a build reads. None of it changes meanwhile, so any number of builds may share it.
 struct PressureIRRequest {
-    static constexpr size_t earCount = 2;
-
     /// The head that a binaural response is for.
     struct Head {
         const InternalHRTF* hrtf = nullptr;

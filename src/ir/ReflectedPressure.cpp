@@ -1,8 +1,8 @@
 #include "ir/ReflectedPressure.h"
 
 #include "dsp/BandsAndOrder.h"
-#include "hrtf/SHHRTF.h"
 #include "ir/PartitionPressure.h"
+#include "scene/InternalHRTF.h"
 #include "scene/pairs/PropagationPair.h"
 
 // Partition by partition, by overlap-add:
@@ -17,7 +17,6 @@ namespace {
 using math::Vector4;
 
 constexpr size_t partitionLength = tuning::partitionLength, fftSize = Crossover::fftSize;
-constexpr size_t earCount = PressureIRRequest::earCount;
 
 /// Multiplies a spectrum by as many filters as there are sums, which lie back to back. The products
 /// are added to the sums, or replace them.

@@ -12,6 +12,9 @@
 
 namespace qeva::math {
 
+/// Of the orders 0 to `order`.
+constexpr size_t shChannelCount(size_t order) { return (order + 1) * (order + 1); }
+
 /// For an order known at compile time. `V` is what a channel holds: a number, or a band vector with
 /// one number for each frequency band.
 template <typename T, typename V, size_t L>

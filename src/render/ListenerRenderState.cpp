@@ -1,4 +1,5 @@
 #include "render/ListenerRenderState.h"
+#include "scene/InternalHRTF.h"
 
 #include <bit>
 

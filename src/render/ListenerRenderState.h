@@ -12,8 +12,6 @@ namespace qeva {
 /// What the renderer keeps of a listener: its render pairs, the sound field that they add up to,
 /// and the way from there to its channels. Unless said otherwise, the render lock guards it.
 struct ListenerRenderState {
-    static constexpr size_t earCount = 2;
-
     ListenerRenderState(const RenderFormat& format, const ChannelLayout& listenerLayout,
                         uint32_t id);
 

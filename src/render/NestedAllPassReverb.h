@@ -1,7 +1,7 @@
 #pragma once
 
 #include "dsp/AudioBuffer.h"
-#include "math/SIMDArray.h"
+#include "dsp/BandValues.h"
 #include "platform/ArrayList.h"
 #include "render/GlidingGains.h"
 #include "render/ReverbDelayLine.h"
@@ -15,7 +15,7 @@ struct ReverbParameterState {
     /// channel those of its three loops and four diffusers. Every gain is a band vector.
     GlidingGains gains;
     /// In seconds. Kept for callers that smooth the times they measure; the network ignores it.
-    math::SIMDArray<float, 12> smoothedRT60;
+    BandValues<maxBandCount> smoothedRT60;
     bool firstUpdate = true;
 };
 

@@ -1,6 +1,7 @@
 #include "render/OutputMixing.h"
 
 #include "render/ListenerRenderState.h"
+#include "scene/InternalHRTF.h"
 
 namespace qeva {
 
@@ -18,7 +19,7 @@ void mixBus(ListenerRenderState& listener) {
         mixChannels(bus, unchanged, output);
     } else if (listener.convolutionInstance != Convolution::none) {
         for (size_t c = 0; c < bus.channels(); ++c) {
-            const size_t ear = c % ListenerRenderState::earCount;
+            const size_t ear = c % earCount;
             if (ear < output.channels())
                 unchanged.mix(bus.channel(c), output.channel(ear), output.frames());
         }

@@ -22,7 +22,7 @@ void updateDirectPath(const RenderFormat& format, const DirectIR& direct, bool a
 
 void updateEarlyPaths(const RenderFormat& format, const EarlyIR& early, PathRenderer& paths) {
     const size_t groups = format.bands.size() / 4;
-    Vector4 gains[RenderFormat::maxHarmonics * RenderFormat::maxBands / 4];
+    Vector4 gains[RenderFormat::maxHarmonics * maxBandCount / 4];
 
     for (uint32_t i = 0; i < early.selectedCount; ++i) {
         const EarlyIR::Entry& entry = *early.sortEntries[i].entry;

@@ -70,8 +70,7 @@ void averageDirections(const BinnedIR& binned, size_t firstBin, size_t harmonics
     for (size_t n = 0; n < harmonics; ++n) directivity[n] *= scale;
 }
 
-void writeSpectrum(const FrequencyBands& bands,
-                   const SIMDArray<float, RenderFormat::maxBands>& values,
+void writeSpectrum(const FrequencyBands& bands, const SIMDArray<float, maxBandCount>& values,
                    AudioSpectrum& spectrum) {
     spectrum.clear();
     for (size_t b = 0; b < bands.size(); ++b) spectrum.addPoint(bands[b].centre, values[b]);

@@ -35,10 +35,10 @@ private:
     void estimateInBands(const PropagationPair& pair, Scratch& scratch);
 
     const RenderFormat& format_;
-    math::SIMDArray<float, RenderFormat::maxBands> rt60_;  ///< seconds
-    math::SIMDArray<float, RenderFormat::maxBands> level_; ///< amplitude
+    math::SIMDArray<float, maxBandCount> rt60_;  ///< seconds
+    math::SIMDArray<float, maxBandCount> level_; ///< amplitude
     /// A vector of the format's bands for each harmonic.
-    math::Vector4 directivity_[RenderFormat::maxHarmonics * RenderFormat::maxBands / 4];
+    math::Vector4 directivity_[RenderFormat::maxHarmonics * maxBandCount / 4];
 };
 
 } // namespace qeva

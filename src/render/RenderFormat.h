@@ -2,14 +2,16 @@
 
 #include <algorithm>
 
+#include "dsp/BandsAndOrder.h"
 #include "dsp/FrequencyBands.h"
+#include "math/SphericalHarmonics.h"
 #include "render/ReverbSHTransform.h"
 
 namespace qeva {
 
 /// What all render records of a context have in common, for as long as it lives.
 struct RenderFormat {
-    static constexpr size_t maxBands = 12, maxHarmonics = 36;
+    static constexpr size_t maxHarmonics = math::shChannelCount(highestSHOrder);
 
     RenderFormat(const FrequencyBands& bands, size_t directSHOrder, size_t reverbSHOrder)
         : bands(bands), directSHOrder(directSHOrder), reverbSHOrder(reverbSHOrder) {
@@ -19,8 +21,8 @@ struct RenderFormat {
     /// A listener's bus holds both the direct and the reflected sound.
     size_t busSHOrder() const { return std::max(directSHOrder, reverbSHOrder); }
 
-    size_t directHarmonics() const { return (directSHOrder + 1) * (directSHOrder + 1); }
-    size_t reverbHarmonics() const { return (reverbSHOrder + 1) * (reverbSHOrder + 1); }
+    size_t directHarmonics() const { return math::shChannelCount(directSHOrder); }
+    size_t reverbHarmonics() const { return math::shChannelCount(reverbSHOrder); }
     size_t busHarmonics() const { return std::max(directHarmonics(), reverbHarmonics()); }
 
     const FrequencyBands bands;

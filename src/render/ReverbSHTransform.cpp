@@ -2,6 +2,7 @@
 
 #include <numbers>
 
+#include "dsp/BandsAndOrder.h"
 #include "math/SHTDesign.h"
 #include "math/SphericalHarmonics.h"
 
@@ -9,7 +10,7 @@ namespace qeva {
 
 namespace {
 
-constexpr size_t maxDirections = math::shTDesignCounts[5];
+constexpr size_t maxDirections = math::shTDesignCounts[highestSHOrder];
 
 } // namespace
 
@@ -18,7 +19,7 @@ void ReverbSHTransform::update(size_t order) {
     size_t count;
     math::shTDesignGetOrderFunctions[order](points, count);
 
-    math::Matrix<float> harmonics((order + 1) * (order + 1), count);
+    math::Matrix<float> harmonics(math::shChannelCount(order), count);
     for (size_t k = 0; k < count; ++k) {
         const auto [x, y, z] = points[k].elements;
         SH::cartesian(int(order), x, y, z, harmonics.column(k));

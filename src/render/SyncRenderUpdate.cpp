@@ -177,11 +177,10 @@ void Renderer::ListenerUpdate::handOverListener() {
     if (context == Convolution::none) context = renderer_.newConvolutionContext(rate);
 
     if (hasEars()) {
-        constexpr size_t ears = ListenerRenderState::earCount;
         const size_t harmonics = renderer_.format_.busHarmonics();
         if (instance == Convolution::none)
             instance = convolution.newInstance(
-                context, {harmonics, ears, harmonics * ears, harmonics * ears});
+                context, {harmonics, earCount, harmonics * earCount, harmonics * earCount});
         convolution.prepareIR(context, instance, {.sourceEnd = scratch_.busHRTF.length()});
     } else {
         convolution.deleteInstance(context, std::exchange(instance, Convolution::none));
@@ -227,13 +226,12 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
 
 /// The impulse responses from each harmonic to the two ears, which are the HRTF's first channels.
 void Renderer::ListenerUpdate::setEarResponses() {
-    constexpr size_t ears = ListenerRenderState::earCount;
     const SHHRTF& hrtf = scratch_.busHRTF;
     AudioBuffer& responses = scratch_.busIR;
-    responses.resize((hrtf.order() + 1) * (hrtf.order() + 1) * ears, hrtf.length());
+    responses.resize(math::shChannelCount(hrtf.order()) * earCount, hrtf.length());
     for (size_t c = 0; c < responses.channels(); ++c) {
-        const float* harmonic = hrtf.coefficients() + c / ears * hrtf.planeSize();
-        scene_.crossover.shortFFT().inverse(harmonic + c % ears * hrtf.length(),
+        const float* harmonic = hrtf.coefficients() + c / earCount * hrtf.planeSize();
+        scene_.crossover.shortFFT().inverse(harmonic + c % earCount * hrtf.length(),
                                             responses.channel(c));
     }
     renderer_.convolution_.setIR(listener_.convolutionContext, listener_.convolutionInstance,

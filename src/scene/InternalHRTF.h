@@ -6,6 +6,9 @@ namespace qeva {
 
 class Crossover;
 
+/// The ears are the first channels of an HRTF, and of all that is binaural.
+constexpr size_t earCount = 2;
+
 /// A listener's HRTF at the context's sample rate. Both forms in spherical harmonics have at least
 /// two channels.
 ///

@@ -3,6 +3,7 @@
 #include <optional>
 #include <ranges>
 
+#include "dsp/BandValues.h"
 #include "dsp/ChannelLayout.h"
 #include "platform/Shared.h"
 #include "qevAudio.h"
@@ -74,7 +75,7 @@ struct PropagationListener : PropagationTransducer {
     /// The ray efficiency that the background half has found, if it has traced this listener.
     std::optional<float> measuredEfficiency;
     /// The faintest sound pressure that it hears in each band, in Pa; 0 beyond the last band.
-    alignas(16) float threshold[12] = {};
+    alignas(16) float threshold[maxBandCount] = {};
 };
 
 } // namespace qeva

@@ -39,9 +39,8 @@ void DirectIR::merge(const DirectIR& other) {
 
 void DirectIR::total(size_t bands, size_t order, float* energies, float* harmonics) const {
     using math::Vector4;
-    const auto channelsUpTo = [](size_t order) { return (order + 1) * (order + 1); };
-    std::fill_n(harmonics, channelsUpTo(order) * bands, 0.0f);
-    const size_t channels = channelsUpTo(std::min<size_t>(order, shOrder));
+    std::fill_n(harmonics, math::shChannelCount(order) * bands, 0.0f);
+    const size_t channels = math::shChannelCount(std::min<size_t>(order, shOrder));
 
     for (size_t band = 0; band < bands; band += 4) {
         Vector4 energy;

@@ -10,7 +10,7 @@ namespace qeva {
 /// The spherical harmonics of one direction, followed by zeros up to a whole group of four.
 template <size_t L>
 struct DirectionHarmonics {
-    static constexpr size_t channelCount = (L + 1) * (L + 1);
+    static constexpr size_t channelCount = math::shChannelCount(L);
 
     [[gnu::always_inline]] explicit DirectionHarmonics(math::Vector4 direction) {
         math::SHOrder<float, float, L>::evaluate(direction.x(), direction.y(), direction.z(),
@@ -22,7 +22,7 @@ struct DirectionHarmonics {
 
 /// The size of a `FatIRSample`, in floats. Its first floats are the band energies.
 constexpr uint32_t fatIRSampleFloats(size_t bands, size_t order, bool perBand) {
-    const size_t channels = (order + 1) * (order + 1);
+    const size_t channels = math::shChannelCount(order);
     return uint32_t(bands + (perBand ? bands * channels : (channels + 3) / 4 * 4));
 }
 
@@ -33,7 +33,7 @@ constexpr uint32_t fatIRSampleFloats(size_t bands, size_t order, bool perBand) {
 /// stands for the energy of all bands together.
 template <size_t B, size_t L, bool PerBand>
 struct FatIRSample {
-    static constexpr size_t channelCount = (L + 1) * (L + 1);
+    static constexpr size_t channelCount = math::shChannelCount(L);
     using Bands = math::SIMDArray<float, B>;
     using Directivity = math::SIMDArray<std::conditional_t<PerBand, Bands, float>, channelCount>;
 
