@@ -78,7 +78,7 @@ private:
     /// sound.
     void addToHarmonics() {
         const Bands isHeard = Bands::combine(
-            [](Vector4 energy) { return Vector4(1.0f) & (energy >= EarlyIR::silence); }, energy_);
+            [](Vector4 energy) { return Vector4(1.0f) & (energy >= silentEnergy); }, energy_);
         const float heardCount = sum(isHeard);
         if (heardCount == 0.0f) return;
 
@@ -103,7 +103,7 @@ private:
 
     /// The harmonics stay in the scene's frame: it is the HRTF that has turned.
     void addHarmonicsToEars() {
-        if (!(sum(energy_) > EarlyIR::silence)) return;
+        if (!(sum(energy_) > silentEnergy)) return;
         struct Scratch {
             ChannelSpectrum sum;
             ChannelSpectrum::Scratch inverse;

@@ -63,12 +63,12 @@ template <size_t B, size_t L>
 void outputEarlyReflections(const EarlyIR& early, IntensityIR& out) {
     using Sample = FatIRSample<B, L, true>;
     const auto divide = [](Vector4 weight, Vector4 energy) {
-        return (energy > EarlyIR::silence) & (weight / energy);
+        return (energy > silentEnergy) & (weight / energy);
     };
     for (const auto [key, entry] : early.entries) {
         Sample sample = Sample::at(early.sample(entry), 0);
         const EarlyIR::Total total = early.total(entry);
-        const bool isFaint = !(total.energy > EarlyIR::silence);
+        const bool isFaint = !(total.energy > silentEnergy);
         if (!isFaint)
             for (auto& weight : sample.harmonics.elements)
                 weight = Sample::Bands::combine(divide, weight, sample.energy);

@@ -3,7 +3,7 @@
 #include <numbers>
 
 #include "ir/ChannelSpectrum.h"
-#include "scene/pairs/EarlyIR.h"
+#include "scene/pairs/FatIRSample.h"
 
 namespace qeva {
 
@@ -50,7 +50,7 @@ struct PartitionPressure {
     /// False when it is too faint for that.
     bool addEarlyReflection(size_t sample, const Reflection& reflection) {
         const float energy = sum(reflection.energy);
-        if (!(energy > EarlyIR::silence)) return false;
+        if (!(energy > silentEnergy)) return false;
         BandValues<B>& pressure = bandPressure[sample];
         const float energyBefore = sum(pressure * pressure);
         pressure += sqrt(reflection.energy);
@@ -90,7 +90,7 @@ private:
                                const Harmonics* random) {
         FourDirections mean(bins[0].harmonics, bins[1].harmonics, bins[2].harmonics,
                             bins[3].harmonics);
-        const Vector4 isHeard = energy >= EarlyIR::silence;
+        const Vector4 isHeard = energy >= silentEnergy;
         const Vector4 scale = 1.0f / select(isHeard, energy, 1.0f);
 #pragma GCC unroll 4
         for (size_t k = 0; k < harmonicCount; ++k) mean[k] *= scale;

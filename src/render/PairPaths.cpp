@@ -29,7 +29,7 @@ void updateEarlyPaths(const RenderFormat& format, const EarlyIR& early, PathRend
         const auto* energy = reinterpret_cast<const Vector4*>(early.sample(entry));
         const Vector4* harmonicSums = energy + groups;
         for (size_t g = 0; g < groups; ++g) {
-            const Vector4 scale = (1.0f / sqrt(energy[g])) & (energy[g] >= EarlyIR::silence);
+            const Vector4 scale = (1.0f / sqrt(energy[g])) & (energy[g] >= silentEnergy);
             for (size_t n = 0; n < format.reverbHarmonics(); ++n)
                 gains[n * groups + g] = harmonicSums[n * groups + g] * scale;
         }

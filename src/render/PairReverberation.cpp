@@ -14,7 +14,6 @@ using math::Vector4;
 
 namespace {
 
-constexpr float silence = EarlyIR::silence;
 /// In seconds. A band that doesn't fall gets the longest.
 constexpr float shortestTime = std::numeric_limits<float>::epsilon(), longestTime = 10.0f;
 /// A reflection with this share of the histogram's energy is an echo, and no part of the decay.
@@ -29,11 +28,6 @@ SIMDArray<float, B>* bandVectors(Vector4* groups) {
 template <size_t B>
 const SIMDArray<float, B>* bandVectors(const float* sample) {
     return reinterpret_cast<const SIMDArray<float, B>*>(sample);
-}
-
-template <size_t B>
-SIMDArray<float, B> reciprocalOrZero(const SIMDArray<float, B>& x) {
-    return SIMDArray<float, B>::combine([](Vector4 v) { return (1.0f / v) & (v >= silence); }, x);
 }
 
 /// Adds the audible reflections beyond the pair's allowance to the histogram and its total.
@@ -109,7 +103,7 @@ void PairReverberation::estimateInBands(const PropagationPair& pair, Scratch& sc
     SIMDArray<float, B> rt60;
     size_t decayStart;
     RT60FromIR::estimateRT60Robust(histogram, histogram + binned.binCount, binned.binCount,
-                                   1.0f / binned.binsPerSecond, silence, rt60, decayStart);
+                                   1.0f / binned.binsPerSecond, silentEnergy, rt60, decayStart);
     std::copy_n(min(rt60, longestTime).groups, B / 4, rt60_.groups);
     std::copy_n(sqrt(total).groups, B / 4, level_.groups);
     averageDirections(binned, decayStart, format_.reverbHarmonics(), bandVectors<B>(directivity_));

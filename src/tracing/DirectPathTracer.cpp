@@ -33,7 +33,7 @@ struct RaySums {
         summary.minDelay = summary.minDistance * inverseSpeed;
         // A game that divides by a frame time of 0 hands in velocities that aren't finite.
         const float ratio = energyTimesSpeed / energy * unitScale * inverseSpeed;
-        summary.dopplerRatio = energy > 1e-15f && std::isfinite(ratio) ? ratio : 0.0f;
+        summary.dopplerRatio = energy > silentEnergy && std::isfinite(ratio) ? ratio : 0.0f;
         summary.delayOffset = summary.dopplerOffset = 0.0f;
         summary.pathFlags = pathFlags;
     }

@@ -64,9 +64,7 @@ struct DirectIR : DirectPathSummary {
     void normalize() {
         forEachReachedBin([&](uint32_t i) {
             auto& sample = FatIRSample<B, L, true>::at(bin(i), 0);
-            const auto scale = math::SIMDArray<float, B>::combine(
-                [](math::Vector4 energy) { return (1.0f / energy) & (energy >= 1e-15f); },
-                sample.energy);
+            const auto scale = reciprocalOrZero(sample.energy);
 #pragma GCC unroll 4
             for (auto& harmonic : sample.harmonics.elements) harmonic *= scale;
         });

@@ -18,7 +18,7 @@ EarlyIR::Total EarlyIR::total(const Entry& entry) const {
     for (uint32_t b = 0; b < bandCount; b += 4)
         lanes.groups[0] += math::Vector4::load(sample(entry) + b);
     const float energy = sum(lanes);
-    return {energy, energy >= silence ? entry.delaySum / energy : 0.0f};
+    return {energy, energy >= silentEnergy ? entry.delaySum / energy : 0.0f};
 }
 
 void EarlyIR::remove(const Entries::IteratorOf<Entries>& entry) {

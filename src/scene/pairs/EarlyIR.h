@@ -27,10 +27,8 @@ struct EarlyIR {
     /// A reflection over all its bands and paths.
     struct Total {
         float energy;
-        float meanDelay; ///< seconds after the base delay; 0 below `silence`
+        float meanDelay; ///< seconds after the base delay; 0 below `silentEnergy`
     };
-    /// Less energy than this isn't divided by.
-    static constexpr float silence = 1e-15f;
 
     explicit EarlyIR(const FatIRFormat& format)
         : bandCount(format.bandCount),

@@ -7,6 +7,16 @@
 
 namespace qeva {
 
+/// Less traced energy than this counts as silence, and isn't divided by.
+constexpr float silentEnergy = 1e-15f;
+
+/// Band by band; 0 in those below `silentEnergy`.
+template <size_t B>
+math::SIMDArray<float, B> reciprocalOrZero(const math::SIMDArray<float, B>& bands) {
+    return math::SIMDArray<float, B>::combine(
+        [](math::Vector4 x) { return (1.0f / x) & (x >= silentEnergy); }, bands);
+}
+
 /// The spherical harmonics of one direction, followed by zeros up to a whole group of four.
 template <size_t L>
 struct DirectionHarmonics {
