@@ -149,7 +149,7 @@ Shared<SurfaceMesh> SceneConverter::convertShape(const AudioTransducer& from,
     } else {
         const auto& sphere = static_cast<const GeometricAudioSphere&>(*from.geometry);
         shape.sphere = {sphere.centre, sphere.radius};
-        shape.area = 4 * std::numbers::pi_v<float> * sphere.radius * sphere.radius;
+        shape.area = shape.sphere.area();
         shape.bounds = shape.sphere.bounds();
     }
     shape.weightScale = std::exchange(to.weightScale, 1.0f);

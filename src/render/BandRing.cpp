@@ -1,6 +1,5 @@
 #include "render/BandRing.h"
 
-#include "dsp/BandValues.h"
 #include "dsp/DelayFilter.h"
 
 namespace qeva {
@@ -21,9 +20,9 @@ void BandRing::write(const float* samples, size_t frames) {
     blockFrames_ = frames;
     withBandCount(bandCount_, [&]<size_t B>() {
         auto& splitter = std::get<Splitter<B>>(splitter_);
-        forEachRun<B>([&](const BandVector<B>* run, size_t first, size_t count) {
+        forEachRun<B>([&](const BandValues<B>* run, size_t first, size_t count) {
             splitter.crossover.split(samples + first, count, splitter.state,
-                                     const_cast<BandVector<B>*>(run));
+                                     const_cast<BandValues<B>*>(run));
         });
     });
 }
@@ -32,8 +31,8 @@ void BandRing::read(GlidingDelay::Tap tap, size_t first, size_t frames,
                     math::Vector4* output) const {
     tap.delaySamples -= double(first) * tap.step;
     withBandCount(bandCount_, [&]<size_t B>() {
-        DelayFilter::interpolateDelay(reinterpret_cast<BandVector<B>*>(output),
-                                      reinterpret_cast<const BandVector<B>*>(groups_.data()),
+        DelayFilter::interpolateDelay(reinterpret_cast<BandValues<B>*>(output),
+                                      reinterpret_cast<const BandValues<B>*>(groups_.data()),
                                       length_, blockStart_, tap, frames);
     });
 }

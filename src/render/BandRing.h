@@ -2,6 +2,7 @@
 
 #include <variant>
 
+#include "dsp/BandValues.h"
 #include "dsp/GlidingDelay.h"
 #include "dsp/MultibandCrossover.h"
 #include "platform/PODArray.h"
@@ -12,9 +13,6 @@ namespace qeva {
 /// is split once, and its paths and its reverberation network all read it here.
 class BandRing {
 public:
-    template <size_t Bands>
-    using BandVector = math::SIMDArray<float, Bands>;
-
     /// It holds a block and `maxDelay` seconds before it. Nothing allocates afterwards.
     BandRing(const FrequencyBands& bands, float sampleRate, float maxDelay, size_t maxBlockFrames);
 
@@ -28,7 +26,7 @@ public:
     /// the end of the ring.
     template <size_t Bands, typename Visit>
     void forEachRun(Visit visit) const {
-        const auto* ring = reinterpret_cast<const BandVector<Bands>*>(groups_.data());
+        const auto* ring = reinterpret_cast<const BandValues<Bands>*>(groups_.data());
         const size_t untilEnd = std::min(blockFrames_, length_ - blockStart_);
         visit(ring + blockStart_, size_t(0), untilEnd);
         if (untilEnd < blockFrames_) visit(ring, untilEnd, blockFrames_ - untilEnd);

@@ -27,8 +27,8 @@ public:
 
     /// Adds each frame's sum over the bands to the channel, as far as that has room.
     [[gnu::always_inline]] void addTo(float* channel, size_t room) const {
-        const math::Vector4 early = sumLanes(sums_[0], sums_[1], sums_[2], sums_[3]);
-        const math::Vector4 late = sumLanes(sums_[4], sums_[5], sums_[6], sums_[7]);
+        const math::Vector4 early = sumsOfLanes(sums_[0], sums_[1], sums_[2], sums_[3]);
+        const math::Vector4 late = sumsOfLanes(sums_[4], sums_[5], sums_[6], sums_[7]);
         if (room >= frames) {
             (math::Vector4::loadUnaligned(channel) + early).storeUnaligned(channel);
             (math::Vector4::loadUnaligned(channel + 4) + late).storeUnaligned(channel + 4);
@@ -39,17 +39,6 @@ public:
     }
 
 private:
-    /// The sum of the four lanes in each of four frames. Adding half-way through the transposition
-    /// saves two of its shuffles.
-    static math::Vector4 sumLanes(math::Vector4 a, math::Vector4 b, math::Vector4 c,
-                                  math::Vector4 d) {
-        const auto addNeighbours = [](math::Vector4 x, math::Vector4 y) {
-            return math::Vector4(_mm_shuffle_ps(x.lanes, y.lanes, _MM_SHUFFLE(2, 0, 2, 0))) +
-                   math::Vector4(_mm_shuffle_ps(x.lanes, y.lanes, _MM_SHUFFLE(3, 1, 3, 1)));
-        };
-        return addNeighbours(addNeighbours(a, b), addNeighbours(c, d));
-    }
-
     math::Vector4 sums_[frames];
 };
 

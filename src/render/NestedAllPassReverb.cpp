@@ -56,16 +56,16 @@ struct Ramp {
 } // namespace
 
 template <size_t Bands>
-void NestedAllPassReverb::updateParameters(const BandVector<Bands>& rt60,
-                                           const BandVector<Bands>& level,
-                                           const BandVector<Bands>* directivity,
+void NestedAllPassReverb::updateParameters(const BandValues<Bands>& rt60,
+                                           const BandValues<Bands>& level,
+                                           const BandValues<Bands>* directivity,
                                            const ReverbSHTransform& transform, float sampleRate,
                                            float transitionTime) {
     const size_t channelCount = transform.channelCount();
     if (bands_ != Bands || channels_.size() != channelCount) build(Bands, channelCount, sampleRate);
 
     // A band that doesn't reverberate gets no output either: its all-pass filters would still echo.
-    BandVector<Bands> time, amplitude;
+    BandValues<Bands> time, amplitude;
     for (size_t b = 0; b < Bands; ++b) {
         if (!(rt60[b] > std::numeric_limits<float>::epsilon())) continue;
         time[b] = rt60[b];
@@ -73,7 +73,7 @@ void NestedAllPassReverb::updateParameters(const BandVector<Bands>& rt60,
     }
 
     GlidingGains& gains = parameters_.gains;
-    auto* target = reinterpret_cast<BandVector<Bands>*>(gains.targets());
+    auto* target = reinterpret_cast<BandValues<Bands>*>(gains.targets());
     transform.computeDirectivityMatrix(amplitude, directivity, target);
     target += channelCount * channelCount;
     for (Channel& channel : channels_) {
@@ -101,7 +101,7 @@ void NestedAllPassReverb::updateParameters(const BandVector<Bands>& rt60,
 void NestedAllPassReverb::build(size_t bands, size_t channelCount, float sampleRate) {
     const size_t groups = bands / 4;
     // A fixed start, so that the delays and with them the colour of the sound never vary.
-    math::Random<float, math::Xoroshiro128Plus> random(0);
+    math::RandomFloats random(0);
     random.state = {0x1D0947C714, 0x2E17B2EBF5A0763};
     size_t slots = 0;
     const auto drawLine = [&](const DelayRange& range, size_t index) {
@@ -138,7 +138,7 @@ void NestedAllPassReverb::reset() {
 }
 
 template <size_t Bands>
-void NestedAllPassReverb::process(const BandVector<Bands>* input, AudioBuffer& output,
+void NestedAllPassReverb::process(const BandValues<Bands>* input, AudioBuffer& output,
                                   size_t offset, size_t frames) {
     if (bands_ != Bands) return; // not built yet
     const DenormalGuard guard;
@@ -246,17 +246,17 @@ void NestedAllPassReverb::mix(AudioBuffer& output, size_t offset, size_t frames)
     }
 }
 
-template void NestedAllPassReverb::updateParameters(const BandVector<4>&, const BandVector<4>&,
-                                                    const BandVector<4>*, const ReverbSHTransform&,
+template void NestedAllPassReverb::updateParameters(const BandValues<4>&, const BandValues<4>&,
+                                                    const BandValues<4>*, const ReverbSHTransform&,
                                                     float, float);
-template void NestedAllPassReverb::updateParameters(const BandVector<8>&, const BandVector<8>&,
-                                                    const BandVector<8>*, const ReverbSHTransform&,
+template void NestedAllPassReverb::updateParameters(const BandValues<8>&, const BandValues<8>&,
+                                                    const BandValues<8>*, const ReverbSHTransform&,
                                                     float, float);
-template void NestedAllPassReverb::updateParameters(const BandVector<12>&, const BandVector<12>&,
-                                                    const BandVector<12>*, const ReverbSHTransform&,
+template void NestedAllPassReverb::updateParameters(const BandValues<12>&, const BandValues<12>&,
+                                                    const BandValues<12>*, const ReverbSHTransform&,
                                                     float, float);
-template void NestedAllPassReverb::process(const BandVector<4>*, AudioBuffer&, size_t, size_t);
-template void NestedAllPassReverb::process(const BandVector<8>*, AudioBuffer&, size_t, size_t);
-template void NestedAllPassReverb::process(const BandVector<12>*, AudioBuffer&, size_t, size_t);
+template void NestedAllPassReverb::process(const BandValues<4>*, AudioBuffer&, size_t, size_t);
+template void NestedAllPassReverb::process(const BandValues<8>*, AudioBuffer&, size_t, size_t);
+template void NestedAllPassReverb::process(const BandValues<12>*, AudioBuffer&, size_t, size_t);
 
 } // namespace qeva

@@ -27,9 +27,6 @@ struct ReverbParameterState {
 /// channels are then mixed into all harmonics, so that the field arrives from where it should.
 class NestedAllPassReverb {
 public:
-    template <size_t Bands>
-    using BandVector = math::SIMDArray<float, Bands>;
-
     struct Channel {
         struct Loop {
             ReverbDelayLine delay, allPass;
@@ -47,15 +44,15 @@ public:
     /// allocates nothing, and all gains glide to their new values in `transitionTime` seconds. The
     /// delays depend on nothing but the sample rate and the number of harmonics.
     template <size_t Bands>
-    void updateParameters(const BandVector<Bands>& rt60, const BandVector<Bands>& level,
-                          const BandVector<Bands>* directivity, const ReverbSHTransform& transform,
+    void updateParameters(const BandValues<Bands>& rt60, const BandValues<Bands>& level,
+                          const BandValues<Bands>* directivity, const ReverbSHTransform& transform,
                           float sampleRate, float transitionTime);
 
     /// Adds the reverberation of the input, a band vector for each frame, to the output's channels:
     /// one for each harmonic, from frame `offset` on. Silent before the first update. Allocates
     /// nothing.
     template <size_t Bands>
-    void process(const BandVector<Bands>* input, AudioBuffer& output, size_t offset, size_t frames);
+    void process(const BandValues<Bands>* input, AudioBuffer& output, size_t offset, size_t frames);
 
     /// Forgets all sound. The tuning stays.
     void reset();

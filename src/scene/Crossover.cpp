@@ -28,7 +28,7 @@ void Crossover::update(const FrequencyBands& bands, float sampleRate, bool hasFi
     scalarFFT_.build(fftSize);
     shortFFT_.build(tuning::broadbandHRTFLength);
     withBandCount(bandCount_, [&]<size_t B>() { updateBands<B>(bands); });
-    if (hasFixedSeed) random_ = decltype(random_)(tuning::noiseSeed);
+    if (hasFixedSeed) random_ = math::RandomFloats(tuning::noiseSeed);
 }
 
 void Crossover::growNoise(size_t extra, size_t channels) {

@@ -69,7 +69,7 @@ private:
     PODArray<float, 1, size_t, AlignedAllocator<16>> bandResponses_;
 
     ArrayList<float, size_t, AlignedAllocator<16>> noise_;
-    math::Random<float, math::Xoroshiro128Plus> random_;
+    math::RandomFloats random_;
 };
 
 } // namespace qeva

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <numbers>
+
 #include "geometry/Range.h"
 
 namespace qeva {
@@ -7,6 +9,7 @@ namespace qeva {
 struct SurfaceMesh;
 
 struct PropagationSphere {
+    float area() const { return 4.0f * std::numbers::pi_v<float> * radius * radius; }
     math::Range<math::Vector4> bounds() const {
         const math::Vector4 reach(radius, radius, radius);
         return {center - reach, center + reach};

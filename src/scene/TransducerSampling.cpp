@@ -30,8 +30,7 @@ float areaDensity(float area) { return area >= FLT_MIN ? 1.0f / area : 1.0f; }
 
 SurfacePoint sampleSphere(const PropagationSphere& sphere, RandomFloats& random) {
     const Vector4 normal = uniformDirection(random);
-    return {sphere.center + normal * sphere.radius, normal,
-            areaDensity(4.0f * pi * sphere.radius * sphere.radius)};
+    return {sphere.center + normal * sphere.radius, normal, areaDensity(sphere.area())};
 }
 
 SurfacePoint sampleMesh(const SurfaceMesh& mesh, RandomFloats& random) {
@@ -86,7 +85,7 @@ VisiblePoint seeSphere(const PropagationSphere& sphere, Vector4 viewpoint, float
     const Vector4 normal = frameAround(normalize(sphere.center - viewpoint))
                                .transform({sine * around.cosine, sine * around.sine, -cosine});
 
-    const float density = areaDensity(4.0f * pi * sphere.radius * sphere.radius);
+    const float density = areaDensity(sphere.area());
     return {sphere.center + normal * sphere.radius, normal, density, 1.0f / (2.0f * pi * rim),
             density};
 }

@@ -14,11 +14,11 @@ struct WorkerThreadData {
 
     /// For a run that can be repeated. Until then the generators are seeded from the clock.
     void seed(uint64_t first) {
-        random = decltype(random)(first);
-        indirect.random = decltype(random)(first + 1);
+        random = math::RandomFloats(first);
+        indirect.random = math::RandomFloats(first + 1);
     }
 
-    math::Random<float, math::Xoroshiro128Plus> random;
+    math::RandomFloats random;
     IndirectThreadData indirect;
     IRThreadData ir;
 };
