@@ -7,10 +7,32 @@
 //
 //   sources → pair → pre-delay ─┬→ bands → paths and network → bus → HRTF or loudspeakers ─┬→ gain
 //                               └→ convolution with the pair's impulse response ───────────┘
+//
+// The bus is the ambisonic mix of all pairs that are heard parametrically. `renderAudio` has the
+// stages in their order.
 
 namespace qeva {
 
 namespace {
+
+/// Those of one source, or without one the listener's own.
+void choosePairs(ListenerRenderState& listener, const SourceRenderState* source) {
+    listener.readPairs.clear();
+    for (const Shared<RenderPair>& pair : listener.renderPairs) {
+        if (pair->isFinished() || (source ? pair->ownSource != source : pair->perSource)) continue;
+        pair->wasRead = true;
+        listener.readPairs.addNew(pair.get());
+    }
+}
+
+/// Fills each pair's signal with its sources' sound, delayed by the travel time.
+void feedPairs(ListenerRenderState& listener, size_t frames) {
+    for (RenderPair* pair : listener.readPairs) {
+        if (listener.isStale(*pair)) pair->ringOut(frames);
+        pair->mixInputs(listener.stamp, frames);
+        pair->preDelay.process(pair->signal, pair->signal, frames);
+    }
+}
 
 /// Sounds that come and go in a hall leave dozens of pairs ringing out, each as dear as one that
 /// plays. Most of them are masked by the younger ones long before their end.
@@ -22,6 +44,19 @@ void endMaskedTails(ListenerRenderState& listener) {
         if (meter.hasSettled() && meter.energy() <= tuning::maskedTailShare * total)
             pair->tailTime = 0.0f;
     }
+}
+
+void mixConvolvedPairs(ListenerRenderState& listener) {
+    for (const RenderPair* pair : listener.readPairs)
+        if (pair->isConvolved()) mixChannels(pair->signal, pair->convolutionGain, listener.output);
+}
+
+void advanceGains(ListenerRenderState& listener, size_t frames) {
+    for (RenderPair* pair : listener.readPairs) {
+        pair->convolutionGain.advance(frames);
+        pair->parametricGain.advance(frames);
+    }
+    listener.gain.advance(frames);
 }
 
 } // namespace
@@ -42,35 +77,20 @@ void Renderer::renderAudio(ListenerRenderState& listener, const SourceRenderStat
                            WeakAudioBuffer& output) {
     if (listener.sampleRate == 0.0f || output.frames == 0) return;
     const bool withBus = !source;
-
-    listener.readPairs.clear();
-    for (const Shared<RenderPair>& pair : listener.renderPairs) {
-        if (pair->isFinished() || (source ? pair->ownSource != source : pair->perSource)) continue;
-        pair->wasRead = true;
-        listener.readPairs.addNew(pair.get());
-    }
+    choosePairs(listener, source);
 
     for (size_t offset = 0; offset < output.frames; offset += tuning::maxBlockFrames) {
         const size_t frames = std::min(output.frames - offset, tuning::maxBlockFrames);
 
-        for (RenderPair* pair : listener.readPairs) {
-            if (listener.isStale(*pair)) pair->ringOut(frames);
-            pair->mixInputs(listener.stamp, frames);
-            pair->preDelay.process(pair->signal, pair->signal, frames);
-        }
+        feedPairs(listener, frames);
         if (withBus) renderParametric(listener, frames);
         renderConvolution(listener, withBus, frames);
 
         listener.output.silence(std::min(output.channels, listener.layout.channelCount()), frames);
-        for (RenderPair* pair : listener.readPairs) {
-            if (pair->isConvolved())
-                mixChannels(pair->signal, pair->convolutionGain, listener.output);
-            pair->convolutionGain.advance(frames);
-            pair->parametricGain.advance(frames);
-        }
+        mixConvolvedPairs(listener);
         if (withBus) mixBus(listener);
         deliver(listener.output, listener.gain, output, offset);
-        listener.gain.advance(frames);
+        advanceGains(listener, frames);
     }
 }
 
