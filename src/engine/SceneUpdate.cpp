@@ -7,10 +7,16 @@
 #include "ir/Thresholding.h"
 #include "platform/DenormalGuard.h"
 
-// An update has two halves. The first runs on the caller's thread, works on the scene's `syncCopy`
-// and keeps the direct sound current. The second does all that is dear on the `asyncCopy`, and may
-// run in the background. While it does, further updates are light refreshes: a first half alone,
-// which takes no snapshot, hands nothing over and writes no results.
+// An update has two halves. The synchronous half runs on the caller's thread, works on the scene's
+// `syncCopy` and keeps the direct sound current. The background half does all that is dear on the
+// `asyncCopy`, and may run on the engine's thread. While it does, further updates are light
+// refreshes: a synchronous half alone, which takes no snapshot, hands nothing over and writes no
+// results.
+//
+//   synchronous:  convert the scene → cluster sources into pairs → trace direct sound and occlusion
+//                 → give the renderer gains, delays and direct paths
+//   background:   fade the old energy → trace reflections → cut off what is inaudible
+//                 → tune early reflections and reverberation → build impulse responses
 
 namespace qeva {
 
