@@ -19,7 +19,7 @@ struct AudioListener : AudioTransducer {
 
     float outputGain() const { return std::pow(10.0f, level / 20); }
 
-    HRTF* hrtf = nullptr;       ///< null stands for the built-in head
+    HRTF* hrtf = nullptr;       ///< null stands for the built-in HRTF
     float level = defaultLevel; ///< dB; what is heard gets 10^(level / 20) times as loud
     float rayFactor = 1.0f;     ///< scales the number of its rays
 

@@ -5,7 +5,8 @@
 
 namespace qeva {
 
-/// What is simulated together, as the application sets it.
+/// The sources, listeners, objects and air that are simulated together, as the application sets
+/// them.
 struct AudioScene {
     AudioScene(AudioContext& context, AudioMedium medium)
         : context(&context), medium(std::move(medium)) {}

@@ -2,14 +2,14 @@
 #include "engine/Quality.h"
 #include "tracing/DirectPathTracer.h"
 
-// The direct sound is traced in the first half of every update, light refreshes included, so that
-// occlusion and direction keep up with the game while the reflections lag.
+// The direct sound is traced in the synchronous half of every update, light refreshes included, so
+// that occlusion and direction keep up with the game while the reflections lag.
 
 namespace qeva {
 
 namespace {
 
-/// Stores each record in its source. The sources of a scene are alive during its first half.
+/// Stores each record in its source. A scene's sources are alive during its synchronous half.
 class SourceRecords final : public OwnDirectIRSink {
 public:
     SourceRecords(DirectIR& scratch, Mutex& lock) : OwnDirectIRSink(scratch), lock_(lock) {}

@@ -109,7 +109,7 @@ private:
     Crossover crossover_;
 
     // Whoever needs several of these takes them in this order.
-    Mutex updateLock_; ///< held by the second half of an update, and to change what it reads
+    Mutex updateLock_; ///< held by a background half, and to change what it reads
     Mutex renderLock_; ///< held while sound is rendered, and to change what that reads
     /// Held to create, destroy and find objects, to edit and convert materials, and to reach a
     /// mesh's content. Never for long: it is free for the audio thread.
@@ -140,7 +140,7 @@ private:
     Workers workers_;
     IndirectTracing indirectTracing_{workers_};
     IRJobs irJobs_{renderer_, crossover_, workers_};
-    ThreadPool updatePool_{"QEVA Update"}; ///< second halves of updates, and deletions, in turn
+    ThreadPool updatePool_{"QEVA Update"}; ///< background halves, and deletions, in turn
 };
 
 } // namespace qeva

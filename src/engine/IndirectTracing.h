@@ -7,9 +7,9 @@
 
 namespace qeva {
 
-/// The reflected sound of an update: how many paths leave each source and listener, how the workers
-/// share them, and how what they find reaches the pairs. Like the workers, it belongs to whoever
-/// holds the update lock.
+/// The path tracing of an update's reflected sound: how many paths leave each source and listener,
+/// how the workers share them, and how what they find reaches the pairs. Like the workers, it
+/// belongs to whoever holds the update lock.
 class IndirectTracing {
 public:
     explicit IndirectTracing(Workers& workers) : workers_(workers) {}

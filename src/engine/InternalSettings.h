@@ -23,7 +23,7 @@ public:
     const FrequencyBands bands;
     const size_t directSHOrder;
     const size_t reverbSHOrder;
-    /// What heads and layouts are kept in, so that they serve both.
+    /// The larger of the two: HRTFs and layouts have it, so that they serve both.
     const size_t maxSHOrder;
     Atomic<float> sampleRate; ///< Hz
 

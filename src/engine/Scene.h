@@ -11,7 +11,7 @@ namespace qeva {
 class GeometricAudioContext;
 struct Scene;
 
-/// The part of a scene's update that runs on the engine's thread.
+/// The background half of a scene's update, as a job for the engine's thread.
 class SceneUpdateJob : public ThreadPool::Job {
 public:
     SceneUpdateJob(GeometricAudioContext& context, Scene& scene);
@@ -51,7 +51,7 @@ struct Scene {
     /// Seconds since the last full update. The first counts as one interval after another.
     float elapsed = settings.updateInterval;
     float timeStep = 0; ///< seconds since the last update, be that full or light
-    float syncTime = 0; ///< seconds that the last first half took
+    float syncTime = 0; ///< seconds that the last synchronous half took
 
     // --- Of the background half while it runs ---
 

@@ -7,8 +7,9 @@ namespace qeva {
 /// Adds a pair's direct sound to the thread's `irBuffer`: `Crossover::fftSize` samples from `start`
 /// on, for which that has room. All bins of the record sound at once.
 ///
-/// A head hears sound from a single direction through its HRTF as measured, and sound from a wide
-/// source or a cluster through the HRTF's spherical harmonics.
+/// In a binaural response, sound from a single direction goes through the HRTF interpolated for
+/// that direction, and sound from a wide source or a cluster through the HRTF's spherical
+/// harmonics.
 void addDirectPressure(const PressureIRRequest& request, size_t start, IRThreadData& thread);
 
 } // namespace qeva

@@ -6,9 +6,9 @@
 
 namespace qeva {
 
-/// How much sound arrives from a source at a listener, and from where, in each frequency band over
-/// time: an even grid of time bins, and single paths between them. No energy is in both. Time
-/// counts from the pair's base delay.
+/// An energy impulse response, or echogram: how much sound arrives from a source at a listener, and
+/// from where, in each frequency band over time. It has an even grid of time bins, and single paths
+/// between them. No energy is in both. Time counts from the pair's base delay.
 struct IntensityIR {
     using Values = PODArray<float, 1, size_t, AlignedAllocator<16>>;
 

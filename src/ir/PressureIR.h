@@ -15,9 +15,10 @@ class SHHRTF;
 struct InternalHRTF;
 struct PropagationPair;
 
-/// All that a build reads. None of it changes meanwhile, so any number of builds may share it.
+/// All that the build of one impulse response reads. None of it changes meanwhile, so any number of
+/// builds may share it.
 struct PressureIRRequest {
-    /// The head that a binaural response is for.
+    /// The listener's HRTF and orientation, for a binaural response.
     struct Head {
         const InternalHRTF* hrtf = nullptr;
         /// In the scene's frame, each of length 1.
@@ -35,7 +36,7 @@ struct PressureIRRequest {
     /// At least two for a binaural response. Those beyond the ears, or beyond the harmonics that
     /// were traced, are silent.
     size_t channelCount;
-    /// Without an HRTF the channels are spherical harmonics in the scene's axes.
+    /// Without an HRTF the channels are ambisonic, in the scene's axes.
     Head head{};
 };
 

@@ -53,8 +53,8 @@ struct SceneResult {
     uint64_t activeSourceCount = 0;
     uint64_t objectCount = 0;
     uint64_t activeObjectCount = 0;
-    float syncTime = 0;  ///< seconds of the update's first half
-    float asyncTime = 0; ///< and of its second
+    float syncTime = 0;  ///< seconds of the update's synchronous half
+    float asyncTime = 0; ///< and of its background half
     float renderLoad = 0;
     float spare = 0;
 

@@ -1,7 +1,8 @@
 #pragma once
 
-// One update's rays are noise, so a pair's records are moving averages over updates. Before the
-// tracers add their paths times the weight w, what is stored is scaled here by 1 − w.
+// Temporal smoothing. One update's rays are noise, so a pair's records are moving averages over
+// updates. Before the tracers add their paths times the weight w, what is stored is scaled here by
+// 1 − w.
 
 namespace qeva {
 

@@ -1,6 +1,7 @@
 #pragma once
 
-// What nobody would hear is neither kept nor, from the next update on, traced.
+// Impulse responses end at the threshold of hearing: what nobody would hear is neither kept nor,
+// from the next update on, traced.
 
 namespace qeva {
 

@@ -5,7 +5,7 @@
 namespace qeva {
 
 /// Eight frames of one harmonic, on their way from signals that are split into frequency bands to
-/// one channel of a sound field.
+/// one ambisonic channel.
 ///
 /// Bands stay apart in the lanes until the end, so that the long sums are nothing but products and
 /// additions, eight side by side. Always inline: the sums live in registers.

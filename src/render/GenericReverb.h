@@ -8,7 +8,7 @@
 namespace qeva {
 
 /// The one late reverberation that all sounds of a voice context share: four bands into a
-/// first-order field.
+/// first-order ambisonic field.
 struct GenericReverb {
     /// Bands from 40 Hz to 15 kHz, two ears.
     GenericReverb()
@@ -23,7 +23,7 @@ struct GenericReverb {
     ReverbSHTransform transform;
     FrequencyBands bands;     ///< in which the input arrives
     ChannelLayout layout;     ///< on which the field is heard in the end
-    ChannelLayoutSH shLayout; ///< empty, since head filters and not loudspeakers play the field
+    ChannelLayoutSH shLayout; ///< empty, since an HRTF and not loudspeakers plays the field
 };
 
 } // namespace qeva

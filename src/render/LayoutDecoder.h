@@ -6,7 +6,8 @@
 
 namespace qeva {
 
-/// Plays a sound field on loudspeakers, through a matrix that glides when the listener turns.
+/// Ambisonic decoding: plays a sound field on loudspeakers, through a matrix that glides when the
+/// listener turns.
 class LayoutDecoder {
 public:
     /// For matrices of this one's shape. It is silent until it gets one.

@@ -9,8 +9,9 @@
 
 namespace qeva {
 
-/// What the renderer keeps of a listener: its render pairs, the sound field that they add up to,
-/// and the way from there to its channels. Unless said otherwise, the render lock guards it.
+/// What the renderer keeps of a listener: its render pairs, the ambisonic bus that they add up to,
+/// and the way from there to its channels, binaural or for loudspeakers. Unless said otherwise, the
+/// render lock guards it.
 struct ListenerRenderState {
     ListenerRenderState(const RenderFormat& format, const ChannelLayout& listenerLayout,
                         uint32_t id);
@@ -25,7 +26,7 @@ struct ListenerRenderState {
     /// Removes all pairs, into `removed`, and the convolution context.
     void clear(Convolution& convolution, ArrayList<Shared<RenderPair>>& removed);
 
-    /// A listener in spherical harmonics gets the bus as it is.
+    /// An ambisonic listener gets the bus as it is.
     bool isDecoded() const { return layout.type() != ChannelLayout::Type::SphericalHarmonics; }
     bool isStale(const RenderPair& pair) const { return pair.stamp != stamp; }
     /// The context that a pair's convolution instance is in.

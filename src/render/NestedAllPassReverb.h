@@ -19,8 +19,8 @@ struct ReverbParameterState {
     bool firstUpdate = true;
 };
 
-/// The late reverberation of a place: turns a sound, split into 4, 8 or 12 frequency bands, into a
-/// diffuse sound field in which every band decays in its own time.
+/// A network for late reverberation: turns a sound, split into 4, 8 or 12 frequency bands, into a
+/// diffuse ambisonic field in which every band has its own reverberation time.
 ///
 /// Each spherical harmonic of the field has a channel. There, three feedback loops run side by
 /// side, each with an all-pass filter inside, and four more all-pass filters spread their sum. All
@@ -36,8 +36,8 @@ public:
         ReverbDelayLine diffusers[4];
     };
 
-    /// Sets the time in seconds in which each band falls by 60 dB, its amplitude, and the harmonics
-    /// of the pattern in which it arrives. A band whose time is 0 or NaN is silent.
+    /// Sets each band's reverberation time (RT60) in seconds, its amplitude, and the harmonics of
+    /// the pattern in which it arrives. A band whose time is 0 or NaN is silent.
     ///
     /// The first update builds the network for the harmonics of the transform, and so does one for
     /// another number of bands or harmonics; the new network plays at once. Every other update

@@ -10,10 +10,10 @@
 namespace qeva {
 
 /// Plays a pair's direct sound and its strongest early reflections. Each path is a tap on the
-/// pair's ring, with a gain for every band in every spherical harmonic.
+/// pair's ring, with a gain for every band in every ambisonic channel.
 ///
-/// Delays glide, which bends the pitch as movement does; gains ramp; a path that is no longer
-/// reported fades out. Only the constructor allocates.
+/// Delays glide, which is heard as Doppler shift; gains ramp; a path that is no longer reported
+/// fades out. Only the constructor allocates.
 class PathRenderer {
 public:
     struct Configuration {

@@ -2,7 +2,7 @@
 
 #include "math/SIMDArray.h"
 
-/// Reverberation times from a histogram of energy.
+/// Estimates the reverberation time (RT60) from the energy histogram of an impulse response.
 namespace qeva::RT60FromIR {
 
 /// Integrates each band backwards into a decay curve (Schroeder's method), fits lines to its first

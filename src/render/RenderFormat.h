@@ -9,7 +9,8 @@
 
 namespace qeva {
 
-/// What all render records of a context have in common, for as long as it lives.
+/// What all render records of a context have in common, for as long as it lives: its frequency
+/// bands and ambisonic orders.
 struct RenderFormat {
     static constexpr size_t maxHarmonics = math::shChannelCount(highestSHOrder);
 

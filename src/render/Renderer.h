@@ -13,8 +13,9 @@ namespace qeva {
 class PropagationScene;
 struct PropagationListener;
 
-/// Turns a context's traced scenes into sound. It owns a render state for each source and listener.
-/// The two halves of a scene's update tune them, and reads render them block by block.
+/// Turns a context's traced scenes into sound: binaural, ambisonic or for loudspeakers. It owns a
+/// render state for each source and listener. The two halves of a scene's update tune them, and
+/// reads render them block by block.
 ///
 /// The audio thread holds the render lock for a whole call and waits for it, so everyone else holds
 /// it only to hand over numbers. The pool lock guards no more than the tables of states, and comes

@@ -5,9 +5,9 @@
 
 namespace qeva {
 
-/// Shapes a diffuse sound field after the directions from which reverberation arrives: it samples
-/// the field in evenly spread directions, gives each its own gain and turns the result back into
-/// spherical harmonics.
+/// Shapes a diffuse ambisonic field after the directions from which reverberation arrives: it
+/// samples the field in evenly spread directions, gives each its own gain and turns the result back
+/// into spherical harmonics.
 class ReverbSHTransform {
 public:
     /// Chooses the directions for the harmonics of orders 0 to `order`, which is at most 5.

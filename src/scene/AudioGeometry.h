@@ -7,8 +7,8 @@
 
 namespace qeva {
 
-/// Something that sound meets, as the application sets it. It stands in no place of its own:
-/// objects, sources and listeners carry it.
+/// A mesh or a sphere that reflects and occludes sound, as the application sets it. It stands in no
+/// place of its own: objects, sources and listeners carry it.
 struct AudioGeometry {
     enum class Type : uint32_t {
         Mesh = qevAudioGeometryType_Mesh,

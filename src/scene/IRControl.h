@@ -2,8 +2,8 @@
 
 #include "scene/UpdateSettings.h"
 
-/// How the traced records of a pair follow its scene from one full update to the next. `dt` is the
-/// time between the two in seconds.
+/// How a pair's impulse response follows its scene from one full update to the next: its smoothing
+/// and its length. `dt` is the time between the two in seconds.
 namespace qeva {
 
 /// The share w that an update's new energy gets in the records: E ← (1 − w) E + w × new. After the

@@ -23,7 +23,7 @@ struct SceneConstants {
     const FrequencyBands& bands; ///< 4, 8 or 12
     size_t directSHOrder;
     size_t reverbSHOrder;
-    size_t maxSHOrder; ///< of these two: HRTFs and layouts have it
+    size_t maxSHOrder; ///< the larger of the two: HRTFs and layouts have it
     const Crossover& crossover;
     const GeometricAudioMaterial& defaultMaterial;
 };

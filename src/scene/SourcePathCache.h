@@ -26,9 +26,9 @@ struct PropagationPathVertex {
     float diffuseDensity;
 };
 
-/// The paths that one update has traced from the sources of a pair. Every path has room for the
-/// same number of vertices, so that any of them is found at once, and threads can fill different
-/// paths at the same time.
+/// For bidirectional path tracing: the paths that one update has traced from the sources of a pair.
+/// Every path has room for the same number of vertices, so that any of them is found at once, and
+/// threads can fill different paths at the same time.
 class SourcePathCache {
 public:
     /// Makes the paths empty. Memory is kept, and only ever grows.

@@ -60,7 +60,7 @@ constexpr float maxIRLength = 10.0f;
 constexpr float irLengthGrowthRate = 1.0f;  ///< for each second that passes
 constexpr float irCacheResponseTime = 3.0f; ///< after which old energy is down to 0.0001
 
-// Heads
+// HRTFs, directivities and hearing
 constexpr size_t broadbandHRTFLength = 128; ///< samples
 constexpr size_t directivitySHOrder = 9;
 constexpr float hearingThresholdMargin = -20.0f; ///< dB added to a listener's hearing threshold

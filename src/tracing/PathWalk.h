@@ -11,8 +11,8 @@
 #include "tracing/PathTracingRequest.h"
 #include "tracing/SurfaceKey.h"
 
-/// The random walk of a path through a scene. At each surface it is either transmitted straight on
-/// or reflected by Lambert's law; only its limits and a miss end it.
+/// The random walk of path tracing. At each surface a path is either transmitted straight on or
+/// reflected by Lambert's law; only its limits and a miss end it.
 namespace qeva {
 
 /// Paths of up to so many hits are early reflections, and have a key.

@@ -12,7 +12,7 @@ namespace {
 
 /// A short sound's source lives until a background half has found its reverberation.
 constexpr float kLingerSeconds = 0.2f;
-/// In one frame, besides its own. Each is a first half on the audio thread.
+/// In one frame, besides its own. Each is a synchronous half on the audio thread.
 constexpr int kMostStartUpdates = 4;
 
 } // namespace

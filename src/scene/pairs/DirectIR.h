@@ -31,7 +31,8 @@ struct DirectPathSummary {
     bool directionValid = false;
 };
 
-/// The sound that goes straight from sources to a listener, in a few bins by its distance.
+/// The impulse response of the direct sound: what goes straight from sources to a listener and is
+/// left after occlusion, in a few bins by its distance.
 ///
 /// While rays are added the bins hold sums, as all samples do. The tracer then divides each bin's
 /// harmonics by its energy. Most records get a single ray, so a bin costs nothing until one reaches

@@ -36,7 +36,8 @@ constexpr uint32_t fatIRSampleFloats(size_t bands, size_t order, bool perBand) {
     return uint32_t(bands + (perBand ? bands * channels : (channels + 3) / 4 * 4));
 }
 
-/// The traced energy of one time bin or one reflection, and the directions that it arrives from.
+/// An element of an energy impulse response: the traced energy of one time bin or one reflection,
+/// and the directions that it arrives from.
 ///
 /// The harmonics are sums of energy × Y(direction) in the scene's frame: divided by their energy
 /// they give the mean over the directions. With `PerBand` each band has its own; without, one set

@@ -5,7 +5,7 @@
 
 namespace qeva {
 
-/// A scene's pairs, from one update to the next.
+/// A scene's source-listener pairs, from one update to the next.
 class ScenePairs {
 public:
     explicit ScenePairs(PairPriority::Promotion onPromotion) : onPromotion_(onPromotion) {}

@@ -5,8 +5,8 @@
 
 namespace qeva {
 
-/// Owns a scene's pairs, and decides which sources share one: those that are in one room and, when
-/// the listener is near that room, in nearly one direction from it.
+/// Source clustering. Owns a scene's pairs, and decides which sources share one: those that are in
+/// one room and, when the listener is near that room, in nearly one direction from it.
 ///
 /// Members and scene entries name each other. Member i of a pair is named, with that i, by its
 /// entry's `pairs` at its `sourcePairIndex`, and those lists hold nothing else.
