@@ -331,8 +331,40 @@ void numberedSounds(benchmark::State& state) {
     state.counters["blocks that allocate with the same pairs"] = allocatingBlocks;
 }
 
-/// Four sounds start in every eighth block, a thousand in all, while another thread uploads the
+/// New sounds start four in one block, every `interval` blocks, while another thread uploads the
 /// building again and again.
+void replaceSounds(NumberedSounds& sounds, int count, int interval, SceneWatch& watch, Pace& pace,
+                   BlockTimes& blocks) {
+    const std::jthread uploader([&](std::stop_token stop) {
+        for (Pace uploads(0.1); !stop.stop_requested(); uploads.wait()) sounds.uploadRoomsAgain();
+    });
+    for (int block = 0; block < count / 4 * interval; ++block, pace.wait()) {
+        watch.sample();
+        blocks.measure([&] {
+            if (block % interval == 0)
+                for (int i = 0; i < 4; ++i) sounds.replaceOldest();
+            sounds.play();
+        });
+    }
+}
+
+/// Four sounds start about twice a second.
+void numberedSoundsStart(benchmark::State& state) {
+    constexpr int interval = 50;
+    NumberedSounds sounds(int(state.range(0)));
+    SceneWatch watch = sounds.enterBuilding();
+    Pace pace(kBlockSeconds);
+    for (int block = 0; block < kSettlingBlocks; ++block, pace.wait()) sounds.play();
+
+    BlockTimes blocks;
+    for (auto _ : state) {
+        replaceSounds(sounds, 4 * kMeasuredBlocks / interval, interval, watch, pace, blocks);
+        blocks.report(state);
+    }
+    watch.report(state);
+}
+
+/// Four sounds start in every eighth block, a thousand in all: dozens of pairs ring out at once.
 void numberedSoundsComeAndGo(benchmark::State& state) {
     const double heapBefore = heapMegabytes();
     NumberedSounds sounds(int(state.range(0)));
@@ -343,20 +375,7 @@ void numberedSoundsComeAndGo(benchmark::State& state) {
     const auto settle = [&] {
         for (int block = 0; block < kSettlingBlocks; ++block, pace.wait()) sounds.play();
     };
-    const auto replace = [&](int count) {
-        const std::jthread uploader([&](std::stop_token stop) {
-            for (Pace uploads(0.1); !stop.stop_requested(); uploads.wait())
-                sounds.uploadRoomsAgain();
-        });
-        for (int block = 0; block < 2 * count; ++block, pace.wait()) {
-            watch.sample();
-            blocks.measure([&] {
-                if (block % 8 == 0)
-                    for (int i = 0; i < 4; ++i) sounds.replaceOldest();
-                sounds.play();
-            });
-        }
-    };
+    const auto replace = [&](int count) { replaceSounds(sounds, count, 8, watch, pace, blocks); };
 
     for (auto _ : state) {
         settle();
@@ -476,6 +495,7 @@ void inRealTime(benchmark::internal::Benchmark* benchmark) {
 }
 
 BENCHMARK(numberedSounds)->Apply(inRealTime)->Arg(1)->Arg(16)->Arg(64);
+BENCHMARK(numberedSoundsStart)->Apply(inRealTime)->Arg(16)->Arg(64);
 BENCHMARK(numberedSoundsComeAndGo)->Apply(inRealTime)->Arg(16)->Arg(64);
 BENCHMARK(sceneFamily)->Apply(inRealTime)->Arg(1)->Arg(16)->Arg(64);
 
