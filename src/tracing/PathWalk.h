@@ -114,6 +114,10 @@ inline float squareMetresPerLocalArea(const PropagationTransducer& transducer, f
     return metres * metres;
 }
 
+/// Of any path, however large the listener's gain. Impulse responses are smoothed over time, so an
+/// energy that has overflowed would stay in them for ever.
+constexpr float maxContribution = 1e20f;
+
 /// Draws a path's first ray from a transducer.
 template <size_t B, bool Bidirectional>
 PropagationPath<B> startPath(const PathTracingRequest& request, const PropagationTransducer& from,
@@ -129,7 +133,8 @@ PropagationPath<B> startPath(const PathTracingRequest& request, const Propagatio
     path.throughput = directivityGain<B>(from, start.direction) *
                       (start.weight / start.density * from.weightScale * path.medium->impedance *
                        request.energyScale);
-    path.energyCap = path.throughput * 0.1f;
+    // In this order the minimum turns NaN into the limit.
+    path.energyCap = min(path.throughput * 0.1f, BandValues<B>(maxContribution));
     if constexpr (Bidirectional) {
         path.misAccum = from.isPoint() ? 0.0f : 1.0f / start.density;
         path.misStep = start.positionDensity / start.density;

@@ -123,6 +123,24 @@ TEST(HearingByConvolution, RingsOutWhenTheSourceHasGoneAndPlaysNoOldSoundOnItsRe
                 0.01);
 }
 
+TEST(HearingByConvolution, RecoversFromAListenersGainWhoseSquareOverflows) {
+    ConvolvedScene s;
+    s.setProperty(qevAudioContextProperty_QualityScale, 0.02f);
+    s.setFlag(qevAudioContextFlag_LimitPartitionedIR, false);
+    s.addMesh(meshes::box({-5, -5, -5}, {5, 5, 5}), meshes::material(s.context, 0.5f, 0.5f, 0));
+    s.addSource({0, 0, -2});
+    auto* listener = s.addListener();
+    qevAudio_ListenerSetPropertyf(listener, qevAudioListenerProperty_MaxIRLength, 0.3f);
+    s.update();
+    const double before = energy(s.responseChannel(0));
+
+    qevAudio_ListenerSetPropertyf(listener, qevAudioListenerProperty_Gain, 1e30f);
+    s.update();
+    qevAudio_ListenerSetPropertyf(listener, qevAudioListenerProperty_Gain, 1);
+    for (int i = 0; i < 15; ++i) s.update(2); // old energy falls by 27 dB in each
+    EXPECT_NEAR(10 * std::log10(energy(s.responseChannel(0)) / before), 0, 3);
+}
+
 TEST(HearingByConvolution, FollowsTheHeadAndFallsSilentBehindAWall) {
     for (const float radius : {0.0f, 0.3f}) { // interpolated, and in harmonics
         SCOPED_TRACE(radius);
