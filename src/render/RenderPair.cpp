@@ -1,9 +1,23 @@
 #include "render/RenderPair.h"
 
+#include <cmath>
+
 #include "dsp/BandValues.h"
 #include "render/PairReverberation.h"
 
 namespace qeva {
+
+namespace {
+
+/// Whether samples are so large, or not even finite, that the filters and the network could
+/// overflow. Their feedback would keep that for ever.
+bool couldOverflow(const float* samples, size_t count) {
+    int bad = 0; // no early exit, so that four are tested at once
+    for (size_t n = 0; n < count; ++n) bad |= !(std::abs(samples[n]) <= 1e30f);
+    return bad;
+}
+
+} // namespace
 
 RenderPair::RenderPair(const RenderFormat& format, float sampleRate, size_t outputChannelCount)
     : sampleRate(sampleRate),
@@ -105,6 +119,7 @@ void RenderPair::mixInputs(uint32_t listenerStamp, size_t frames) {
         else
             ++i;
     }
+    if (couldOverflow(signal.channel(0), frames)) signal.silence(1, frames);
 }
 
 void RenderPair::renderParametric(AudioBuffer& field, PathRenderer::Scratch& scratch) {

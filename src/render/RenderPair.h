@@ -56,7 +56,8 @@ struct RenderPair {
 
     /// Counts a stale pair's tail down, and fades the pair out at its end.
     void ringOut(size_t frames);
-    /// Fills `signal` with the sources' next frames. Stale entries fade out and leave.
+    /// Fills `signal` with the sources' next frames. Stale entries fade out and leave. A block
+    /// beyond ±1e30 counts as silence.
     void mixInputs(uint32_t listenerStamp, size_t frames);
     /// Adds the paths and the reverberation of `signal` to a sound field, at full gain.
     void renderParametric(AudioBuffer& field, PathRenderer::Scratch& scratch);

@@ -148,6 +148,16 @@ TEST(Hearing, OutlastsSamplesAndGainsThatAreNotFinite) {
     EXPECT_NEAR(s.level(), levelAtTwoMetres / 2, 0.001);
 }
 
+TEST(Hearing, OutlastsASampleThatOverflowsWithItsGain) {
+    OpenAir s;
+    s.setProperty(qevAudioContextProperty_GainScale, 1000);
+    s.update();
+    Samples bad = sine(480);
+    bad[100] = FLT_MAX;
+    s.play(s.source, s.listener, bad);
+    EXPECT_NEAR(s.level(), 1000 * levelAtTwoMetres, 1.28);
+}
+
 TEST(Hearing, AReadAddsWhateverItsFormAndLength) {
     OpenAir planar, interleaved;
     planar.update();
