@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "dsp/ChannelLayout.h"
 #include "math/AffineTransform.h"
 #include "qevAudio.h"
@@ -18,7 +20,7 @@ struct AudioTransducer {
 
     AudioContext* context;
     void* userData = nullptr;
-    uint32_t flags;
+    std::atomic<uint32_t> flags; ///< the audio thread reads them too
     ChannelLayout layout;
 
     math::AffineTransform transform;

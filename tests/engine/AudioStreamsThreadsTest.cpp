@@ -27,6 +27,25 @@ struct Gate {
     std::atomic<bool> isClosed = false;
 };
 
+TEST(Hearing, ASourceIsReadWhileTheGameChangesItsFlags) {
+    HeardScene s(qevAudioContextFlag_IndirectPaths);
+    auto* source = s.addSource({0, 0, -2});
+    auto* listener = s.addListener({}, 0, qevAudioChannelLayout_Binaural, 2);
+    qevAudio_SourceSetFlag(source, qevAudioSourceFlag_OwnOutput, true);
+    s.update();
+
+    const std::jthread game([&] {
+        for (int i = 0; i < 100; ++i)
+            qevAudio_SourceSetFlag(source, qevAudioSourceFlag_Enabled, i % 2);
+    });
+    const Samples sound = noise(64);
+    Samples output(2 * sound.size());
+    for (int i = 0; i < 100; ++i)
+        EXPECT_EQ(qevAudio_SourceReadWriteInterleaved(source, listener, 1, 2, sound.size(),
+                                                      sound.data(), output.data()),
+                  qevAudioSuccess);
+}
+
 TEST(Hearing, GoesOnWhileSourcesComeAndGoAndTheBackgroundHalfIsHeld) {
     Gate gate;
     const qevAudioSceneConfiguration rays{

@@ -12,15 +12,15 @@
 namespace qeva::api {
 
 /// For fields that the engine keeps as they come.
-template <typename Object, typename Base, typename Field>
-qevAudioResult setField(Object* object, Field Base::*field, Field value) {
+template <typename Object, typename Base, typename Field, typename Value>
+qevAudioResult setField(Object* object, Field Base::*field, Value value) {
     if (!object) return qevAudioError_InvalidParam;
     object->*field = value;
     return qevAudioSuccess;
 }
 
-template <typename Object, typename Base, typename Field>
-qevAudioResult getField(const Object* object, Field Base::*field, Field* value) {
+template <typename Object, typename Base, typename Field, typename Value>
+qevAudioResult getField(const Object* object, Field Base::*field, Value* value) {
     if (!object || !value) return qevAudioError_InvalidParam;
     *value = object->*field;
     return qevAudioSuccess;
