@@ -168,13 +168,6 @@ private:
     Series pairs_, renderPairs_, firstHalf_, firstQuality_, secondHalf_, secondQuality_;
 };
 
-void setProperties(qevAudioMaterial material, const building::Part& part) {
-    qevAudio_MaterialSetFrequency(material, qevAudioMaterialProperty_Absorption, 1000,
-                                  part.absorption);
-    qevAudio_MaterialSetFrequency(material, qevAudioMaterialProperty_Transmission, 1000,
-                                  part.transmission);
-}
-
 // Numbered sounds
 
 /// Without the building they have no room at all.
@@ -234,7 +227,7 @@ private:
         Surface surface;
         qevAudio_CreateAudioGeometry(context_, &surface.geometry);
         qevAudio_CreateAudioMaterial(context_, &surface.material);
-        setProperties(surface.material, part);
+        part.setProperties(surface.material);
         upload(part, surface);
         return surface;
     }
@@ -401,8 +394,9 @@ public:
         configuration.sampleRate = kRate;
         qevAudio_CreateContext2(&context_, &configuration);
         qevAudio_CreateScene(context_, &scene_, nullptr);
-        for (const building::Part& room : kRooms) add(room);
-        qevAudio_ObjectSetTransform(add(building::door()), building::doorOpenBy(1).values);
+        for (const building::Part& room : kRooms) room.addTo(context_, scene_);
+        qevAudio_ObjectSetTransform(building::door().addTo(context_, scene_),
+                                    building::doorOpenBy(1).values);
         qevAudio_CreateListener(context_, &listener_, nullptr);
         qevAudio_SceneAddListener(scene_, listener_);
         for (qevAudioSource& source : sources_) {
@@ -430,22 +424,6 @@ public:
     }
 
 private:
-    qevAudioObject add(const building::Part& part) {
-        qevAudioMaterial material;
-        qevAudio_CreateMaterial(context_, &material);
-        setProperties(material, part);
-        qevAudioMeshGroup group;
-        const qevAudioMesh mesh = part.describe(material, group);
-        qevAudioGeometry geometry;
-        qevAudio_CreateGeometry(context_, qevAudioGeometryType_Mesh, &geometry);
-        qevAudio_GeometryUploadMesh(geometry, &mesh, nullptr);
-        qevAudioObject object;
-        qevAudio_CreateObject(context_, &object, nullptr);
-        qevAudio_ObjectSetGeometry(object, geometry);
-        qevAudio_SceneAddObject(scene_, object);
-        return object;
-    }
-
     qevAudioPropagationContext context_;
     qevAudioScene scene_;
     qevAudioListener listener_;

@@ -80,6 +80,30 @@ qevAudioMesh Part::describe(qevAudioMaterial material, qevAudioMeshGroup& group)
     return mesh;
 }
 
+void Part::setProperties(qevAudioMaterial material) const {
+    qevAudio_MaterialSetFrequency(material, qevAudioMaterialProperty_Absorption, 1000, absorption);
+    qevAudio_MaterialSetFrequency(material, qevAudioMaterialProperty_Transmission, 1000,
+                                  transmission);
+}
+
+qevAudioObject Part::addTo(qevAudioPropagationContext context, qevAudioScene scene) const {
+    qevAudioMaterial material;
+    qevAudio_CreateMaterial(context, &material);
+    setProperties(material);
+
+    qevAudioGeometry geometry;
+    qevAudioMeshGroup group;
+    const qevAudioMesh mesh = describe(material, group);
+    qevAudio_CreateGeometry(context, qevAudioGeometryType_Mesh, &geometry);
+    qevAudio_GeometryUploadMesh(geometry, &mesh, nullptr);
+
+    qevAudioObject object;
+    qevAudio_CreateObject(context, &object, nullptr);
+    qevAudio_ObjectSetGeometry(object, geometry);
+    qevAudio_SceneAddObject(scene, object);
+    return object;
+}
+
 std::vector<Part> rooms(float tileSize) {
     std::vector<Part> parts = {
         {dryRoom.absorption, 0}, {corridor.absorption, 0}, {hall.absorption, 0}};

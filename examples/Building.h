@@ -39,6 +39,10 @@ struct Part {
 
     /// As an upload takes it. It points into the part, and to the group, which this fills.
     qevAudioMesh describe(qevAudioMaterial material, qevAudioMeshGroup& group) const;
+    /// Gives a material the part's absorption and transmission, at all frequencies.
+    void setProperties(qevAudioMaterial material) const;
+    /// Uploads it with a material of its own, and returns the object that carries it in the scene.
+    qevAudioObject addTo(qevAudioPropagationContext context, qevAudioScene scene) const;
 };
 
 /// The walls, floor and ceiling of each room, divided into tiles whose sides are at most so long.

@@ -58,10 +58,10 @@ struct Act {
 
 class Walk {
 public:
-    explicit Walk(qevAudioPropagationContext context) : context_(context) {
+    explicit Walk(qevAudioPropagationContext context) {
         qevAudio_CreateScene(context, &scene_, nullptr);
-        for (const building::Part& room : building::rooms()) addObject(room);
-        door_ = addObject(building::door());
+        for (const building::Part& room : building::rooms()) room.addTo(context, scene_);
+        door_ = building::door().addTo(context, scene_);
 
         qevAudio_CreateListener(context, &you_, nullptr);
         // Impulse responses end where they are too faint to hear at the listener's level. A high
@@ -111,28 +111,6 @@ public:
     }
 
 private:
-    qevAudioObject addObject(const building::Part& part) {
-        qevAudioMaterial material;
-        qevAudio_CreateMaterial(context_, &material);
-        qevAudio_MaterialSetFrequency(material, qevAudioMaterialProperty_Absorption, 1000,
-                                      part.absorption);
-        qevAudio_MaterialSetFrequency(material, qevAudioMaterialProperty_Transmission, 1000,
-                                      part.transmission);
-
-        qevAudioGeometry geometry;
-        qevAudioMeshGroup group;
-        const qevAudioMesh mesh = part.describe(material, group);
-        qevAudio_CreateGeometry(context_, qevAudioGeometryType_Mesh, &geometry);
-        qevAudio_GeometryUploadMesh(geometry, &mesh, nullptr);
-
-        qevAudioObject object;
-        qevAudio_CreateObject(context_, &object, nullptr);
-        qevAudio_ObjectSetGeometry(object, geometry);
-        qevAudio_SceneAddObject(scene_, object);
-        return object;
-    }
-
-    const qevAudioPropagationContext context_;
     qevAudioScene scene_;
     qevAudioListener you_;
     qevAudioObject door_;
