@@ -100,6 +100,20 @@ TEST(Hearing, TwoEarsTurnWithTheHeadWhateverTheChannels) {
     EXPECT_THAT(wide[2], Each(0));
 }
 
+TEST(Hearing, FollowsTheLaterOfTwoUpdatesBetweenReads) {
+    for (const bool isConvolved : {false, true}) {
+        HeardScene s;
+        s.setFlag(qevAudioContextFlag_PartitionedIR, isConvolved);
+        auto* source = s.addSource({2, 0, 0});
+        auto* listener = s.addListener({}, 0, qevAudioChannelLayout_Binaural, 2);
+        s.update();
+        listener->transform.basis = turnedRound;
+        s.update();
+        const auto ears = s.play(source, listener, noise(4800));
+        EXPECT_GT(energy(ears[0]), 5 * energy(ears[1])) << isConvolved;
+    }
+}
+
 TEST(Hearing, SourcesFadeWithDistanceAsTheirModeSays) {
     const struct {
         uint32_t mode;

@@ -93,7 +93,7 @@ public:
     /// False without such an instance.
     ///
     /// Levels of partitions take their share of a new response one by one, each at its own pace.
-    /// One that still waits to do so keeps what it has until the next call.
+    /// One that has yet to take the response before gets this one instead.
     bool setIR(size_t context, size_t instance, const AudioBuffer& ir, const IRRequest& request);
     /// Forgets what the instance has heard, as if its input had been silent. Output that is already
     /// complete still comes.

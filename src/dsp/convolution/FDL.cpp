@@ -39,24 +39,22 @@ void Convolution::FDL::resetInput() {
 }
 
 void Convolution::FDL::updateIR(const IRSpan& span, bool isFirst) {
-    IR* ir = ir_.beginUpdate();
-    if (!ir) return;
+    const auto [ir, wasWaiting] = ir_.beginUpdate();
     const size_t start = level.startOffset(), end = std::min(span.end, endOffset());
     const auto partitionsUpTo = [&](size_t t) {
         return divideUp(t - start, level.partitionSize());
     };
     const bool hasShare = std::max(start, span.begin) < end;
-    ir->partitionCount = hasShare ? partitionsUpTo(end) : 0;
-    ir->fadeSamples = span.fadeSamples;
-    ir->startsAtOnce = isFirst;
+    ir.partitionCount = hasShare ? partitionsUpTo(end) : 0;
+    ir.fadeSamples = span.fadeSamples;
+    ir.startsAtOnce = isFirst || (wasWaiting && ir.startsAtOnce);
     // Room for the longest, as lengths often vary.
-    if (hasShare) ir->spectra.resize(partitionsUpTo(endOffset()) * irRows(), level.fftSize);
+    if (hasShare) ir.spectra.resize(partitionsUpTo(endOffset()) * irRows(), level.fftSize);
 
-    for (size_t partition = 0; partition < ir->partitionCount; ++partition) {
+    for (size_t partition = 0; partition < ir.partitionCount; ++partition) {
         for (size_t row = 0; row < irRows(); ++row) {
             transformPartition(span, start + partition * level.partitionSize(),
-                               span.firstChannel + row,
-                               ir->spectra.row(partition * irRows() + row));
+                               span.firstChannel + row, ir.spectra.row(partition * irRows() + row));
         }
     }
     ir_.endUpdate();

@@ -37,9 +37,9 @@ public:
     /// Forgets the input and drops the current frame.
     void resetInput();
 
-    /// Sets this level's share of a new response, unless the one before still waits to be taken up.
-    /// The instance's first one starts at once: it has nothing to fade from. May run beside the
-    /// operations below.
+    /// Sets this level's share of a new response, in place of one that still waits to be taken up.
+    /// The instance's first one starts at once, and so does one that replaces it: there is nothing
+    /// to fade from. May run beside the operations below.
     void updateIR(const IRSpan& span, bool isFirst);
 
     /// Takes in the newest input. Then the frame is rendered step by step or on a thread pool.

@@ -153,14 +153,22 @@ TEST(Convolution, FadesFromResponseToResponse) {
     }
 }
 
-TEST(Convolution, KeepsAResponseThatWaitsUntilTheNextOne) {
+TEST(Convolution, ReplacesAResponseThatStillWaits) {
     Convolver convolver;
     const Samples ones(4096, 1.0f);
     convolver.setIR({{0, 1}});
     convolver.setIR({{0, 2}}); // no block has taken up the first
-    EXPECT_NEAR(convolver.play(ones, 512).back(), 1, 1e-5);
-    convolver.setIR({{0, 3}});
-    EXPECT_NEAR(convolver.play(ones, 512).back(), 3, 1e-5);
+    EXPECT_NEAR(convolver.play(ones, 512)[Convolver::delay], 2, 1e-5) << "at once, in its place";
+
+    // Those that wait for a cross-fade to end leave both of its responses alone.
+    convolver.setIR({{0, 4}});
+    Samples output = convolver.play(Samples(512, 1.0f), 512);
+    for (const float gain : {-100.0f, 100.0f, -100.0f, 6.0f}) convolver.setIR({{0, gain}});
+    const Samples rest = convolver.play(ones, 512);
+    output.insert(output.end(), rest.begin(), rest.end());
+    for (size_t n = 1; n < output.size(); ++n)
+        ASSERT_NEAR(output[n] - output[n - 1], 1.0f / 960, 1.0f / 960 + 1e-5f) << n;
+    EXPECT_NEAR(output.back(), 6, 1e-5);
 }
 
 TEST(Convolution, ForgetsItsInput) {
