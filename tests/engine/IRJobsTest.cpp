@@ -168,6 +168,25 @@ TEST(HearingByConvolution, FollowsTheHeadAndFallsSilentBehindAWall) {
     }
 }
 
+TEST(HearingByConvolution, FadesInASoundThatWasHiddenFromItsStart) {
+    ConvolvedScene s;
+    s.setFlag(qevAudioContextFlag_IndirectPaths, false);
+    auto* source = s.addSource({2, 0, 0});
+    auto* listener = s.addListener();
+    const qevAudioObject door =
+        s.addMesh(meshes::quad({1, -9, -9}, {1, 9, -9}, {1, 9, 9}, {1, -9, 9}),
+                  meshes::material(s.context, 1, 0, 0));
+    s.update();
+    EXPECT_EQ(energy(s.play(source, listener, sine(4800))[0]), 0);
+
+    qevAudio_SceneRemoveObject(s.scene, door);
+    s.update();
+    const Samples heard = s.play(source, listener, sine(4800))[0];
+    // A straight line over 20 ms passes 10 % and 90 % some 770 frames apart.
+    const auto level = float(amplitude(heard));
+    EXPECT_NEAR(onset(heard, 0, 0.9f * level) - onset(heard, 0, 0.1f * level), 770, 150);
+}
+
 TEST(HearingByConvolution, ReportsResponsesOnlyWhereTheyAreBuiltAndWanted) {
     ConvolvedScene s;
     s.addSource({0, 0, -2});

@@ -34,7 +34,7 @@ Convolution::Remains::~Remains() {
 
 void Convolution::Instance::updateIR(const IRSpan& span) {
     for (FDL* level : levels_) level->updateIR(span, !hasResponse_);
-    hasResponse_ |= span.begin < span.end;
+    hasResponse_ = true; // also if it is empty: the next one may find the input playing
 }
 
 void Convolution::Instance::convolve(const AudioBuffer& input, AudioBuffer& output,

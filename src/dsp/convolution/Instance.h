@@ -40,7 +40,7 @@ private:
     InputHistory input_;
     OutputQueue output_;
     size_t position_; // counts samples; each level begins a frame at the multiples of its size
-    bool hasResponse_ = false; // or had one; belongs to the thread that sets them
+    bool hasResponse_ = false; // belongs to the thread that sets them
 };
 
 } // namespace qeva
