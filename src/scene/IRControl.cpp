@@ -9,7 +9,7 @@ namespace qeva {
 
 float smoothingWeight(const UpdateSettings& settings, float dt, uint32_t updateCount) {
     if (!settings.has(qevAudioContextFlag_IRCacheResponseTime)) return 1;
-    const float step = dt > 0 ? dt : float(settings.updateInterval);
+    const float step = settings.stepOrInterval(dt);
     if (step > tuning::irCacheResponseTime) return 1;
     return std::max(1 - std::pow(0.0001f, step / tuning::irCacheResponseTime),
                     1 / (float(updateCount) + 1));

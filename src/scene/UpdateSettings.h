@@ -12,6 +12,10 @@ namespace qeva {
 struct UpdateSettings {
     /// Whether any of these flags is set.
     bool has(uint32_t anyOf) const { return flags & anyOf; }
+    /// For what has to move on with each update, also when the application gives those no time.
+    float stepOrInterval(float seconds) const {
+        return seconds > 0 ? seconds : float(updateInterval);
+    }
 
     Atomic<float> qualityScale = 1.0f; ///< of every number of rays
     Atomic<uint64_t> directRayCount = 500;

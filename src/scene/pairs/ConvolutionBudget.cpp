@@ -7,7 +7,7 @@ namespace qeva {
 uint32_t ConvolutionBudget::update(const UpdateSettings& settings, float quality, float dt) {
     const auto affordable = uint32_t(float(tuning::convolvedPairsAtFullQuality) * quality);
     if (settings.has(qevAudioContextFlag_AdaptiveQuality))
-        follow(affordable, dt);
+        follow(affordable, settings.stepOrInterval(dt));
     else
         count_ = affordable;
 
