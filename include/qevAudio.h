@@ -983,7 +983,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneSetPropertyf(qevAudioScene scene, uin
 QEV_AUDIO_API qevAudioResult qevAudio_SceneGetPropertyf(qevAudioScene scene, uint32_t property,
                                                         float* value);
 
-/* Lets the scene's updates fill a result. A result serves one scene, and must outlive it. */
+/* Lets the scene's updates fill a result. A result serves one scene, and must live while the scene
+ * has it. Replacing it by another waits for the scene's update. */
 QEV_AUDIO_API qevAudioResult qevAudio_SceneSetResult(qevAudioScene scene,
                                                      qevAudioSceneResult result);
 /* Gives null when the scene has none. */

@@ -18,7 +18,10 @@ public:
     AllocationGate() { Allocator::allocator = allocate; }
     ~AllocationGate() { Allocator::allocator = std::malloc; }
 
-    void hold() { holder_ = std::this_thread::get_id(); }
+    void hold() {
+        isWaiting_ = false;
+        holder_ = std::this_thread::get_id();
+    }
     void waitForAThread() const {
         while (!isWaiting_) std::this_thread::yield();
     }
@@ -89,6 +92,29 @@ TEST(SceneUpdateThreads, TheGameGoesOnWhileTheBackgroundHalfIsHeld) {
     EXPECT_EQ(results.readable().activeSourceCount, 101u);
     EXPECT_EQ(results.readable().activeObjectCount, 2u);
     qevAudio_DestroyHRTF(newHRTF);
+}
+
+TEST(SceneUpdateThreads, AResultThatIsReplacedIsNoLongerWritten) {
+    AllocationGate gate;
+    AudioSceneResultSet old, next;
+    old.setFlags(qevAudioSceneResultFlag_Statistics);
+    TestScene t(TestScene::repeatable(4, 1, 1));
+    qevAudio_SceneSetResult(t.scene, &old);
+    t.addSource({1, 0, 0});
+    t.addListener();
+
+    gate.hold();
+    qevAudio_SceneUpdateAsync(t.scene, 0.05f);
+    gate.waitForAThread();
+    qevAudio_SceneSetResult(t.scene, &old); // the same one again waits for nothing
+
+    const std::jthread opener([&] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        gate.letGo();
+    });
+    EXPECT_EQ(qevAudio_SceneSetResult(t.scene, &next), qevAudioSuccess);
+    EXPECT_FALSE(t.internal().isUpdating);
+    EXPECT_EQ(old.readable().activeSourceCount, 1u);
 }
 
 TEST(SceneUpdateThreads, TwoScenesShareGeometryAnHRTFAndTheWorkers) {

@@ -140,7 +140,9 @@ qevAudioResult qevAudio_SceneGetPropertyf(qevAudioScene scene, uint32_t property
 }
 
 qevAudioResult qevAudio_SceneSetResult(qevAudioScene scene, qevAudioSceneResult result) {
-    if (!result) return qevAudioError_InvalidParam;
+    if (!scene || !result) return qevAudioError_InvalidParam;
+    // A running update writes to the old one, which the application may destroy after this.
+    if (scene->results && scene->results != result) qevAudio_SceneFinishUpdate(scene);
     return setField(scene, &AudioScene::results, result);
 }
 qevAudioResult qevAudio_SceneGetResult(qevAudioScene scene, qevAudioSceneResult* result) {
