@@ -10,6 +10,9 @@ namespace {
 
 constexpr size_t kMaxPeers = 32;
 constexpr size_t kChannels = 2;
+/// Of a packet, and of all that wait to be read. Nothing that a tool sends is read, but the library
+/// would take memory for whatever length it announces.
+constexpr size_t kMaxPacketBytes = 4096;
 
 /// How often the load is reported.
 constexpr int64_t kWindowNanoseconds = 500'000'000;
@@ -37,7 +40,8 @@ void AudioProfiler::OpenHost() {
     if (enet_initialize() != 0) return;
     const ENetAddress address{.host = ENET_HOST_ANY, .port = port};
     host_ = enet_host_create(&address, kMaxPeers, kChannels, 0, 0);
-    if (!host_) enet_deinitialize();
+    if (!host_) return enet_deinitialize();
+    host_->maximumPacketSize = host_->maximumWaitingData = kMaxPacketBytes;
 }
 
 void AudioProfiler::Shutdown() {

@@ -69,6 +69,25 @@ private:
     ENetPeer* peer_;
 };
 
+/// Watches what the network library allocates while it lives.
+struct LargestNetworkBlock {
+    LargestNetworkBlock() {
+        bytes = 0;
+        allocateWith([](size_t size) {
+            bytes = std::max(bytes, size);
+            return std::malloc(size);
+        });
+    }
+    ~LargestNetworkBlock() { allocateWith(std::malloc); }
+
+    static void allocateWith(void* (*allocate)(size_t)) {
+        const ENetCallbacks callbacks{allocate, std::free, nullptr};
+        enet_initialize_with_callbacks(ENET_VERSION, &callbacks);
+    }
+
+    static inline size_t bytes;
+};
+
 class AudioProfilerTest : public testing::Test {
 protected:
     AudioProfilerTest() {
@@ -170,6 +189,20 @@ TEST_F(AudioProfilerTest, ServesTheLatestTool) {
     play(20, next);
     room.depth = 6.0f;
     EXPECT_TRUE(playUntilRead(next, "26:6.000000"));
+}
+
+TEST_F(AudioProfilerTest, TakesNoMemoryForWhatAToolAnnounces) {
+    profiler.SetEnabled(true);
+    Tool tool(profiler.port);
+    ASSERT_TRUE(playUntilRead(tool, "34:0.750000"));
+
+    // Each fragment of a packet tells its whole length.
+    tool.send(std::string(1 << 20, 'x').c_str());
+    const LargestNetworkBlock largest;
+    play(20, tool);
+    room.depth = 6.0f;
+    EXPECT_TRUE(playUntilRead(tool, "26:6.000000"));
+    EXPECT_LE(largest.bytes, 4096u);
 }
 
 TEST_F(AudioProfilerTest, MovesToAnotherPortWhenSwitchedOnAgain) {
