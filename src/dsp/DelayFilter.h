@@ -24,6 +24,7 @@ public:
 
     /// Takes effect with the next block.
     void setTarget(float delay, float rate) { delay_.setTarget(delay, rate); }
+    float currentDelay() const { return delay_.current(); }
 
     /// Input and output may be one buffer.
     void process(const AudioBuffer& input, AudioBuffer& output, size_t frames);

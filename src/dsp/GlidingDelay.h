@@ -24,6 +24,8 @@ public:
     /// moves so fast: the delay then follows the rate instead of the target.
     void setTarget(float delay, float rate);
     void jumpToTarget();
+    /// In seconds, as far as it has glided.
+    float current() const { return float(delay_); }
 
     /// Moves on by one block.
     Tap advance(size_t frames, const Limits& limits);

@@ -42,7 +42,7 @@ void endMaskedTails(ListenerRenderState& listener) {
     for (RenderPair* pair : listener.readPairs) {
         const TailMeter& meter = pair->tailMeter;
         if (meter.hasSettled() && meter.energy() <= tuning::maskedTailShare * total)
-            pair->tailTime = 0.0f;
+            pair->endTail();
     }
 }
 

@@ -97,7 +97,7 @@ void RenderPair::resetParametric() {
 
 void RenderPair::ringOut(size_t frames) {
     tailTime -= float(frames) / sampleRate;
-    if (tailTime > 0.0f || std::exchange(hasRungOut, true)) return;
+    if (tailTime + preDelay.currentDelay() > 0.0f || std::exchange(hasRungOut, true)) return;
     parametricGain.rampTo(0.0f, tuning::pairGainFallTime, sampleRate);
     convolutionGain.rampTo(0.0f, tuning::pairGainFallTime, sampleRate);
 }

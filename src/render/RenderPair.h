@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cfloat>
+
 #include "dsp/DelayFilter.h"
 #include "dsp/convolution/Convolution.h"
 #include "render/GainRamp.h"
@@ -54,8 +56,11 @@ struct RenderPair {
 
     // For the block loop.
 
-    /// Counts a stale pair's tail down, and fades the pair out at its end.
+    /// Counts down the time that a stale pair's last sound travels and rings, and then fades the
+    /// pair out.
     void ringOut(size_t frames);
+    /// Lets that fade begin with the next block, whatever the pre-delay.
+    void endTail() { tailTime = -FLT_MAX; }
     /// Fills `signal` with the sources' next frames. Stale entries fade out and leave. A block
     /// beyond ±1e30 counts as silence.
     void mixInputs(uint32_t listenerStamp, size_t frames);
@@ -80,7 +85,7 @@ struct RenderPair {
 
     /// The listener's when an update last found its propagation pair.
     uint32_t stamp = 0;
-    /// Seconds that it would ring on if its sources fell silent now.
+    /// Seconds that it would ring on, after the pre-delay, if its sources fell silent now.
     float tailTime = 0.0f;
     /// The tail is over. No update takes it up again.
     bool hasRungOut = false;

@@ -222,6 +222,22 @@ TEST(Hearing, ANewSoundKeepsItsAttackWhenALightRefreshHasMadeItsPair) {
     EXPECT_NEAR(amplitude(s.play(source, listener, sine(1440))[0]), levelAtTwoMetres, 0.002);
 }
 
+TEST(Hearing, ASoundStillArrivesWhenItsSourceHasGone) {
+    for (const bool isConvolved : {false, true}) {
+        const auto hearShot = [&](bool removed) {
+            OpenAir s;
+            s.setFlag(qevAudioContextFlag_PartitionedIR, isConvolved);
+            s.source->transform.translation = {0, 0, -60}; // 175 ms away
+            s.update();
+            s.play(s.source, s.listener, noise(1920));
+            if (removed) qevAudio_SceneRemoveSource(s.scene, s.source);
+            s.update();
+            return energy(s.play(nullptr, s.listener, Samples(24000))[0]);
+        };
+        EXPECT_NEAR(10 * std::log10(hearShot(true) / hearShot(false)), 0, 0.5) << isConvolved;
+    }
+}
+
 TEST(Hearing, AListenerLeavesTheSoundOfItsOldSceneBehind) {
     OpenAir s;
     for (int i = 0; i < 1000; ++i) s.update();

@@ -333,12 +333,14 @@ TEST(Renderer, EndsMaskedTailsWhenManyRingOut) {
         int faintPairs;
         float theirEnergy; ///< beside one pair of 1
         int stillRinging;
-    } cases[] = {{15, 1e-4f, 16}, {16, 1e-4f, 1}, {16, 1e-2f, 17}};
+        float preDelay = 0;
+    } cases[] = {{15, 1e-4f, 16}, {16, 1e-4f, 1}, {16, 1e-2f, 17}, {16, 1e-4f, 1, 0.1f}};
     for (const auto& each : cases) {
         HandMadeScene s(4, 1, 1);
         s.setDecay(s.addPair(), 3, 1, ahead);
         for (int i = 0; i < each.faintPairs; ++i)
             s.setDecay(s.addPair(), 3, each.theirEnergy, ahead);
+        for (PropagationPair& pair : s.pairs) pair.directIR.minDelay = each.preDelay;
         s.update();
         s.play(noise(4800));
 
