@@ -38,7 +38,10 @@ void Renderer::updatePairIR(const PairIR& ir, IRThreadData& thread) {
 void Renderer::endAsyncUpdate() {
     {
         std::lock_guard lock(renderLock_);
-        for (const auto& listener : updatedListeners_) listener->isInBackgroundUpdate = false;
+        for (const auto& listener : updatedListeners_) {
+            listener->isInBackgroundUpdate = false;
+            for (const auto& pair : listener->renderPairs) pair->takeUpFirstResponse();
+        }
     }
     updatedListeners_.clear();
     pendingIRs_.clear();
@@ -71,10 +74,11 @@ std::optional<Renderer::InstanceID> Renderer::updatePairAsync(ListenerRenderStat
         std::lock_guard lock(renderLock_);
         RenderPair* renderPair = listener.findRenderPair(pair);
         if (!renderPair) return {};
-        const bool modeChanges = pair.mode != renderPair->targetMode;
-        const bool wasIdle = renderPair->fadeToMode(pair.mode);
 
         if (reverberation) {
+            renderPair->start = RenderPair::Start::over;
+            const bool modeChanges = pair.mode != renderPair->targetMode;
+            const bool wasIdle = renderPair->fadeToMode(pair.mode);
             updateEarlyPaths(format_, pair.earlyIR, renderPair->pathRenderer);
             reverberation->tune(*renderPair, modeChanges ? 1.0f : pair.binnedIR.weight);
             if (wasIdle) renderPair->resetParametric();
@@ -82,9 +86,9 @@ std::optional<Renderer::InstanceID> Renderer::updatePairAsync(ListenerRenderStat
             prepareConvolution(listener, pair, *renderPair);
             const InstanceID target{listener.convolutionContextOf(*renderPair),
                                     renderPair->convolutionInstance};
-            if (wasIdle) convolution_.resetInput(target.context, target.instance);
-            // It has one before any update looks again.
-            renderPair->hasResponse |= target.instance != Convolution::none;
+            // A new pair waits with its change until the response is there.
+            if (renderPair->start == RenderPair::Start::over && renderPair->fadeToMode(pair.mode))
+                convolution_.resetInput(target.context, target.instance);
             return target;
         }
     }

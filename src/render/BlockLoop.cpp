@@ -21,6 +21,7 @@ void choosePairs(ListenerRenderState& listener, const SourceRenderState* source)
     for (const Shared<RenderPair>& pair : listener.renderPairs) {
         if (pair->isFinished() || (source ? pair->ownSource != source : pair->perSource)) continue;
         pair->wasRead = true;
+        if (pair->start == RenderPair::Start::unheard) pair->start = RenderPair::Start::heard;
         listener.readPairs.addNew(pair.get());
     }
 }

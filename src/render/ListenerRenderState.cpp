@@ -34,6 +34,13 @@ RenderPair* ListenerRenderState::findRenderPair(const PropagationPair& pair) con
     return found->owner == &pair && !found->hasRungOut ? found : nullptr;
 }
 
+bool ListenerRenderState::hears(const SourceRenderState& source) const {
+    if (source.pairCount == 0) return false;
+    for (const Shared<RenderPair>& pair : renderPairs)
+        if (pair->findSource(source)) return true;
+    return false;
+}
+
 void ListenerRenderState::addRenderPair(PropagationPair& pair, Shared<RenderPair> renderPair) {
     renderPair->owner = &pair;
     pair.renderIndex = renderPairs.addNew(std::move(renderPair));

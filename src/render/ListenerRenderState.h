@@ -18,6 +18,8 @@ struct ListenerRenderState {
 
     /// Null if the pair's index names none, another pair's, or one whose tail has run out.
     RenderPair* findRenderPair(const PropagationPair& pair) const;
+    /// Whether the source feeds any of its pairs.
+    bool hears(const SourceRenderState& source) const;
     /// Tells the pair its index.
     void addRenderPair(PropagationPair& pair, Shared<RenderPair> renderPair);
     /// Takes it from its sources and out of the convolution. What is returned holds the bulk of its

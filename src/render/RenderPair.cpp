@@ -35,18 +35,21 @@ RenderPair::RenderPair(const RenderFormat& format, float sampleRate, size_t outp
     PairReverberation::untraced(format).tune(*this, 1.0f);
 }
 
-void RenderPair::feedFrom(SourceRenderState& source, float gain, uint32_t listenerStamp) {
-    RenderPairSource* entry =
-        std::find_if(sources.begin(), sources.end(),
-                     [&](const RenderPairSource& each) { return each.source == &source; });
-    if (entry == sources.end()) {
-        const GainRamp start(source.pairCount == 0 ? gain : 0.0f);
-        entry = sources.addNew(RenderPairSource{&source, source.newCursor(), start, 0});
-        ++source.pairCount;
-    }
-    entry->stamp = listenerStamp;
-    entry->gain.steerTo(gain, tuning::sourceGainRiseTime, tuning::sourceGainFallTime, sampleRate);
+RenderPairSource* RenderPair::findSource(const SourceRenderState& source) {
+    RenderPairSource* entry = std::ranges::find(sources, &source, &RenderPairSource::source);
+    return entry != sources.end() ? entry : nullptr;
+}
+
+RenderPairSource* RenderPair::addSource(SourceRenderState& source, float startGain) {
+    const RenderPairSource entry{&source, source.newCursor(), GainRamp(startGain), 0};
+    ++source.pairCount;
     if (perSource) ownSource = &source;
+    return sources.addNew(entry);
+}
+
+void RenderPair::steerSource(RenderPairSource& entry, float gain, uint32_t listenerStamp) {
+    entry.stamp = listenerStamp;
+    entry.gain.steerTo(gain, tuning::sourceGainRiseTime, tuning::sourceGainFallTime, sampleRate);
 }
 
 void RenderPair::dropSource(const SourceRenderState& source) {
@@ -88,6 +91,15 @@ bool RenderPair::fadeToMode(Mode newMode) {
     rising.rampTo(1.0f, tuning::modeFadeInTime, sampleRate);
     falling.rampTo(0.0f, tuning::modeFadeOutTime, sampleRate);
     return wasIdle;
+}
+
+void RenderPair::takeUpFirstResponse() {
+    if (start == Start::over || convolutionInstance == Convolution::none || hasRungOut) return;
+    const float seconds = start == Start::heard ? tuning::firstResponseFadeTime : 0.0f;
+    start = Start::over;
+    targetMode = Mode::partitioned;
+    convolutionGain.rampTo(1.0f, seconds, sampleRate);
+    parametricGain.rampTo(0.0f, seconds, sampleRate);
 }
 
 void RenderPair::resetParametric() {

@@ -36,9 +36,11 @@ struct RenderPair {
 
     // For updates.
 
-    /// Finds or adds the source's entry. A source that sounds nowhere else starts at its gain; one
-    /// that comes from another pair fades in.
-    void feedFrom(SourceRenderState& source, float gain, uint32_t listenerStamp);
+    /// Null if the source doesn't feed it.
+    RenderPairSource* findSource(const SourceRenderState& source);
+    RenderPairSource* addSource(SourceRenderState& source, float startGain);
+    /// Keeps the entry from going stale, and lets its gain glide.
+    void steerSource(RenderPairSource& entry, float gain, uint32_t listenerStamp);
     /// Cuts the source off without a fade.
     void dropSource(const SourceRenderState& source);
     void dropAllSources();
@@ -51,6 +53,10 @@ struct RenderPair {
     /// Starts a cross-fade unless that is the target already. True if the mode's way of rendering
     /// has been idle, and so still holds the sound of long ago.
     bool fadeToMode(Mode newMode);
+    /// After a background half: a new pair that has got its first impulse response goes over to
+    /// convolution. If it is being heard, then by a short cross-fade, since the two direct sounds
+    /// together are a comb filter.
+    void takeUpFirstResponse();
     /// Forgets the sound in the ring, its crossover and the network.
     void resetParametric();
 
@@ -100,6 +106,9 @@ struct RenderPair {
     AudioBuffer signal;
     DelayFilter preDelay;
 
+    /// Convolution is silent until a background half has built an impulse response. So a new pair
+    /// is parametric, with its direct path alone, until its first background half is done with it.
+    enum class Start { unheard, heard, over } start = Start::unheard;
     /// Where the running cross-fade leads, or the last one has ended.
     Mode targetMode = Mode::binned;
 
@@ -112,9 +121,6 @@ struct RenderPair {
     /// Only a per-source pair has a context of its own; other instances are in the listener's.
     size_t convolutionContext = Convolution::none;
     size_t convolutionInstance = Convolution::none;
-    /// Its instance has been given an impulse response. Before that, convolution is silent and
-    /// there is nothing to fade from.
-    bool hasResponse = false;
     /// Of its instance, once that is deleted: they go with the pair, outside the render lock.
     Convolution::Remains convolutionRemains;
 

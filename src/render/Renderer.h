@@ -69,7 +69,7 @@ public:
     std::span<const PairIR> pendingIRs() const { return {pendingIRs_.data(), pendingIRs_.size()}; }
     /// Builds one and hands it over, beside other builds and beside reads. It takes no lock.
     void updatePairIR(const PairIR& ir, IRThreadData& thread);
-    /// When all are built. From here on render pairs can be deleted again.
+    /// When all are built. New pairs take theirs up, and render pairs can be deleted again.
     void endAsyncUpdate();
 
     // BlockLoop.cpp: the caller holds the render lock.

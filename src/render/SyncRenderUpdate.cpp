@@ -80,6 +80,7 @@ private:
     void handOverListener();
     void findSourceStates();
     void handOverPair(size_t index, std::span<const Member> members);
+    void feed(RenderPair& renderPair, SourceRenderState& source, float gain);
     void setEarResponses();
 
     Renderer& renderer_;
@@ -209,19 +210,25 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
     if (isNew) listener_.addRenderPair(pair, std::move(scratch_.made[index]));
     renderPair.stamp = listener_.stamp;
 
-    // Other changes of mode are cross-fades, which the background half starts.
-    const Mode mode = renderPair.perSource ? Mode::partitioned : pair.mode;
-    const bool startsAtOnce =
-        isNew || (mode == Mode::binned && renderPair.targetMode != mode && !renderPair.hasResponse);
-    if (startsAtOnce) renderPair.jumpToMode(mode);
+    // The background half makes all changes of mode. A source's own output has no bus for paths.
+    if (isNew) renderPair.jumpToMode(renderPair.perSource ? Mode::partitioned : Mode::binned);
 
     for (const Member& member : members)
-        if (member.state) renderPair.feedFrom(*member.state, member.gain, listener_.stamp);
+        if (member.state) feed(renderPair, *member.state, member.gain);
     setPreDelay(index, renderPair, false);
 
     // A pair that leaves convolution needs its direct path before the cross-fade begins.
-    if (mode == Mode::binned || renderPair.targetMode == Mode::binned)
-        updateDirectPath(renderer_.format_, pair.directIR, startsAtOnce, renderPair.pathRenderer);
+    if (!renderPair.perSource &&
+        (pair.mode == Mode::binned || renderPair.targetMode == Mode::binned))
+        updateDirectPath(renderer_.format_, pair.directIR, isNew, renderPair.pathRenderer);
+}
+
+/// A new sound keeps its attack. One that comes from another pair of this listener fades in, as it
+/// fades out there.
+void Renderer::ListenerUpdate::feed(RenderPair& renderPair, SourceRenderState& source, float gain) {
+    RenderPairSource* entry = renderPair.findSource(source);
+    if (!entry) entry = renderPair.addSource(source, listener_.hears(source) ? 0.0f : gain);
+    renderPair.steerSource(*entry, gain, listener_.stamp);
 }
 
 /// The impulse responses from each harmonic to the two ears, which are the HRTF's first channels.

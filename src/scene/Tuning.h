@@ -73,6 +73,7 @@ constexpr float pairGainRiseTime = 0.05f;
 constexpr float pairGainFallTime = 0.2f;
 constexpr float modeFadeInTime = 0.5f;
 constexpr float modeFadeOutTime = 1.0f;
+constexpr float firstResponseFadeTime = 0.05f; ///< of a new pair, from its direct path
 constexpr float layoutRampTime = 0.02f;
 constexpr float pathGainRampTime = 0.02f;
 constexpr float reverbTransitionTime = 0.02f;

@@ -222,6 +222,14 @@ TEST(Hearing, ANewSoundKeepsItsAttackWhenALightRefreshHasMadeItsPair) {
     EXPECT_NEAR(amplitude(s.play(source, listener, sine(1440))[0]), levelAtTwoMetres, 0.002);
 }
 
+TEST(Hearing, ANewSoundKeepsItsAttackForEachListener) {
+    OpenAir s;
+    auto* second = s.addListener();
+    s.update();
+    const double first = energy(s.play(s.source, s.listener, impulse(480))[0]);
+    EXPECT_NEAR(energy(s.play(nullptr, second, Samples(480))[0]) / first, 1, 1e-3);
+}
+
 TEST(Hearing, ASoundStillArrivesWhenItsSourceHasGone) {
     for (const bool isConvolved : {false, true}) {
         const auto hearShot = [&](bool removed) {

@@ -25,7 +25,47 @@ struct Gate {
 
     const std::thread::id caller = std::this_thread::get_id();
     std::atomic<bool> isClosed = false;
+    /// For a scene in which they hit nothing.
+    const qevAudioSceneConfiguration rays{
+        trace, trace, [](const qevAudioRay*) { return qevAudioMaterial(); }, this};
 };
+
+TEST(Hearing, ANewSourceIsHeardWhileTheBackgroundHalfIsHeld) {
+    const auto decibels = [](const Samples& heard, const Samples& settled, size_t first) {
+        return 10 * std::log10(energy(std::span(heard).subspan(first, 480)) /
+                               energy(std::span(settled).subspan(first, 480)));
+    };
+    for (const bool joinsInALightRefresh : {false, true}) {
+        SCOPED_TRACE(joinsInALightRefresh);
+        Gate gate;
+        TestScene s(HeardScene::parametric(0), &gate.rays);
+        s.setFlag(qevAudioContextFlag_PartitionedIR, true);
+        auto* listener = s.addListener({}, 0, qevAudioChannelLayout_Binaural, 2);
+        s.addSource({0, 0, 5});
+
+        gate.setClosed(true);
+        if (joinsInALightRefresh) qevAudio_SceneUpdateAsync(s.scene, 0.05f);
+        auto* source = s.addSource({0, 0, -2});
+        qevAudio_SceneUpdateAsync(s.scene, 0.05f);
+        const auto hear = [&](const Samples& sound) {
+            return HeardScene::play(source, listener, sound)[0];
+        };
+        const Samples earlyNoise = hear(noise(4800));
+        EXPECT_TRUE(s.internal().isUpdating);
+        gate.setClosed(false);
+        qevAudio_SceneFinishUpdate(s.scene);
+        if (joinsInALightRefresh) s.update();
+
+        // The two direct sounds would cancel in a long cross-fade.
+        const Samples earlySine = hear(sine(14400, 4000));
+        hear(Samples(48000));
+        const Samples settledSine = hear(sine(14400, 4000)), settledNoise = hear(noise(4800));
+        for (size_t first = 960; first < 4800; first += 480)
+            EXPECT_NEAR(decibels(earlyNoise, settledNoise, first), 0, 1) << first;
+        for (size_t first = 4800; first < 14400; first += 480)
+            EXPECT_NEAR(decibels(earlySine, settledSine, first), 0, 0.5) << first;
+    }
+}
 
 TEST(Hearing, ASourceIsReadWhileTheGameChangesItsFlags) {
     HeardScene s(qevAudioContextFlag_IndirectPaths);
@@ -48,13 +88,11 @@ TEST(Hearing, ASourceIsReadWhileTheGameChangesItsFlags) {
 
 TEST(Hearing, GoesOnWhileSourcesComeAndGoAndTheBackgroundHalfIsHeld) {
     Gate gate;
-    const qevAudioSceneConfiguration rays{
-        Gate::trace, Gate::trace, [](const qevAudioRay*) { return qevAudioMaterial(); }, &gate};
     qevAudioContextConfiguration configuration = HeardScene::parametric(0);
     configuration.flags |= qevAudioContextFlag_PartitionedIR;
     configuration.directSHOrder = configuration.reverbSHOrder = 0;
     configuration.sampleRate = 2000; // what counts here are the steps, not the samples
-    TestScene s(configuration, &rays);
+    TestScene s(configuration, &gate.rays);
     s.setProperty(qevAudioContextProperty_QualityScale, 0.01f);
     auto* listener = s.addListener({}, 0, qevAudioChannelLayout_Binaural, 2);
 

@@ -198,19 +198,38 @@ TEST(Renderer, CrossFadesBetweenModes) {
     };
 
     pair.mode = Mode::partitioned;
-    s.updateSync(false);
-    EXPECT_EQ(gainAfter(s, 0.1f), 0);
-    pair.mode = Mode::binned;
     s.updateSync();
-    EXPECT_NEAR(gainAfter(s, 0.05f), 1, 0.01f)
-        << "without a response there is nothing to fade from";
+    EXPECT_NEAR(gainAfter(s, 0.05f), 1, 0.01f) << "a new pair's direct path stands in,";
+    s.renderer.updateAsync(s.scene);
+    EXPECT_NEAR(gainAfter(s, 0.05f), 1, 0.01f) << "also while its first response is built";
+    s.renderer.endAsyncUpdate();
+    EXPECT_NEAR(gainAfter(s, 0.025f), 0.5f, 0.01f);
+    EXPECT_EQ(gainAfter(s, 0.026f), 0);
 
+    switchTo(Mode::binned);
+    EXPECT_NEAR(gainAfter(s, 0.5f), 1, 0.01f);
     switchTo(Mode::partitioned);
     EXPECT_NEAR(gainAfter(s, 0.5f), 0.5f, 0.01f);
     switchTo(Mode::binned);
     EXPECT_NEAR(gainAfter(s, 0.001f), 0.5f, 0.01f) << "it turns round with its sound kept";
     EXPECT_NEAR(gainAfter(s, 0.25f), 0.75f, 0.01f);
     EXPECT_NEAR(gainAfter(s, 0.25f), 1, 0.01f);
+}
+
+TEST(Renderer, TakesANewPairToConvolutionAtOnceUnlessAReadHasComeFirst) {
+    for (const bool isReadDuringTheBuild : {false, true}) {
+        HandMadeScene s;
+        PropagationPair& pair = s.addPair();
+        s.setDirect(pair, 1, ahead, 0);
+        pair.mode = Mode::partitioned;
+        s.updateSync();
+        s.renderer.updateAsync(s.scene);
+        if (isReadDuringTheBuild) {
+            EXPECT_NEAR(gainAfter(s, 0.05f), 1, 0.01f);
+        }
+        s.renderer.endAsyncUpdate();
+        EXPECT_NEAR(gainAfter(s, 0.025f), isReadDuringTheBuild ? 0.5f : 0, 0.01f);
+    }
 }
 
 /// As one does that ranks last among those that can be convolved.

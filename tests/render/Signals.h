@@ -13,11 +13,11 @@ namespace signals {
 constexpr float rate = 48000;
 using Samples = std::vector<float>;
 
-/// 1 kHz, amplitude 1.
-inline Samples sine(size_t frames) {
+/// Of amplitude 1.
+inline Samples sine(size_t frames, size_t hertz = 1000) {
     Samples samples(frames);
     for (size_t n = 0; n < frames; ++n)
-        samples[n] = float(std::sin(2 * std::numbers::pi * double(n % 48) / 48));
+        samples[n] = float(std::sin(2 * std::numbers::pi * double(n * hertz % 48000) / 48000));
     return samples;
 }
 
