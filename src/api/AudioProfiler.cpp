@@ -4,7 +4,9 @@
 
 #include <enet/enet.h>
 
+#include <algorithm>
 #include <charconv>
+#include <cstring>
 
 namespace {
 
@@ -16,6 +18,41 @@ constexpr size_t kMaxPacketBytes = 4096;
 
 /// How often the load is reported.
 constexpr int64_t kWindowNanoseconds = 500'000'000;
+
+/// Drops a datagram that announces a packet of more fragments than bytes. The library would take a
+/// bit for each, up to 128 KB for a packet, and counts that against none of its limits.
+int dropCountlessFragments(ENetHost* host, ENetEvent*) {
+    const enet_uint8* const data = host->receivedData;
+    const size_t length = host->receivedDataLength;
+    const bool hasTime = length > 0 && data[0] << 8 & ENET_PROTOCOL_HEADER_FLAG_SENT_TIME;
+    size_t at = hasTime ? sizeof(ENetProtocolHeader) : offsetof(ENetProtocolHeader, sentTime);
+    while (at < length) {
+        ENetProtocol command{};
+        std::memcpy(&command, data + at, std::min(sizeof command, length - at));
+        const enet_uint8 kind = command.header.command & ENET_PROTOCOL_COMMAND_MASK;
+        if (kind == ENET_PROTOCOL_COMMAND_NONE || kind >= ENET_PROTOCOL_COMMAND_COUNT) break;
+        at += enet_protocol_command_size(kind);
+        switch (kind) {
+            case ENET_PROTOCOL_COMMAND_SEND_FRAGMENT:
+            case ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE_FRAGMENT:
+                if (ENET_NET_TO_HOST_32(command.sendFragment.fragmentCount) >
+                    ENET_NET_TO_HOST_32(command.sendFragment.totalLength))
+                    return 1;
+                at += ENET_NET_TO_HOST_16(command.sendFragment.dataLength);
+                break;
+            case ENET_PROTOCOL_COMMAND_SEND_RELIABLE:
+                at += ENET_NET_TO_HOST_16(command.sendReliable.dataLength);
+                break;
+            case ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE:
+                at += ENET_NET_TO_HOST_16(command.sendUnreliable.dataLength);
+                break;
+            case ENET_PROTOCOL_COMMAND_SEND_UNSEQUENCED:
+                at += ENET_NET_TO_HOST_16(command.sendUnsequenced.dataLength);
+                break;
+        }
+    }
+    return 0;
+}
 
 } // namespace
 
@@ -42,6 +79,7 @@ void AudioProfiler::OpenHost() {
     host_ = enet_host_create(&address, kMaxPeers, kChannels, 0, 0);
     if (!host_) return enet_deinitialize();
     host_->maximumPacketSize = host_->maximumWaitingData = kMaxPacketBytes;
+    host_->intercept = dropCountlessFragments;
 }
 
 void AudioProfiler::Shutdown() {

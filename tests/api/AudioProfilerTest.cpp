@@ -46,6 +46,19 @@ public:
         enet_peer_send(peer_, 0, enet_packet_create(text, strlen(text), ENET_PACKET_FLAG_RELIABLE));
     }
 
+    /// A packet of one byte, in a fragment that claims to be the first of a million.
+    void sendCountlessFragment() {
+        ENetProtocol command{};
+        command.header.command =
+            ENET_PROTOCOL_COMMAND_SEND_FRAGMENT | int(ENET_PROTOCOL_COMMAND_FLAG_ACKNOWLEDGE);
+        command.sendFragment.startSequenceNumber =
+            ENET_HOST_TO_NET_16(peer_->channels[0].outgoingReliableSequenceNumber + 1);
+        command.sendFragment.dataLength = ENET_HOST_TO_NET_16(1);
+        command.sendFragment.totalLength = ENET_HOST_TO_NET_32(1);
+        command.sendFragment.fragmentCount = ENET_HOST_TO_NET_32(1 << 20);
+        enet_peer_queue_outgoing_command(peer_, &command, enet_packet_create("x", 1, 0), 0, 1);
+    }
+
     void poll() {
         ENetEvent event;
         while (enet_host_service(host_, &event, 0) > 0) {
@@ -193,16 +206,21 @@ TEST_F(AudioProfilerTest, ServesTheLatestTool) {
 
 TEST_F(AudioProfilerTest, TakesNoMemoryForWhatAToolAnnounces) {
     profiler.SetEnabled(true);
-    Tool tool(profiler.port);
-    ASSERT_TRUE(playUntilRead(tool, "34:0.750000"));
+    for (const bool announcesBytes : {true, false}) {
+        Tool tool(profiler.port);
+        ASSERT_TRUE(playUntilRead(tool, "34:0.750000"));
 
-    // Each fragment of a packet tells its whole length.
-    tool.send(std::string(1 << 20, 'x').c_str());
-    const LargestNetworkBlock largest;
-    play(20, tool);
-    room.depth = 6.0f;
-    EXPECT_TRUE(playUntilRead(tool, "26:6.000000"));
-    EXPECT_LE(largest.bytes, 4096u);
+        tool.send("This shares a datagram with what follows.");
+        if (announcesBytes)
+            tool.send(std::string(1 << 20, 'x').c_str()); // each fragment tells the whole length
+        else
+            tool.sendCountlessFragment();
+        const LargestNetworkBlock largest;
+        play(20, tool);
+        room.depth = announcesBytes ? 6.0f : 7.0f;
+        EXPECT_TRUE(playUntilRead(tool, announcesBytes ? "26:6.000000" : "26:7.000000"));
+        EXPECT_LE(largest.bytes, 4096u) << announcesBytes;
+    }
 }
 
 TEST_F(AudioProfilerTest, MovesToAnotherPortWhenSwitchedOnAgain) {
