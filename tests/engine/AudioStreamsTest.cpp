@@ -46,16 +46,21 @@ TEST(Hearing, SoundArrivesAfterItsTravelTime) {
         uint32_t layout, channels;
         bool isDelayed;
         size_t onset;
+        bool isConvolved = false; ///< which is 256 frames late
     } cases[] = {{qevAudioChannelLayout_SphericalHarmonics, 4, true, 279},
                  {qevAudioChannelLayout_SphericalHarmonics, 4, false, 0},
-                 {qevAudioChannelLayout_Binaural, 2, false, 256}};
-    for (const auto& [layout, channels, isDelayed, expected] : cases) {
+                 {qevAudioChannelLayout_Binaural, 2, false, 256},
+                 {qevAudioChannelLayout_SphericalHarmonics, 4, true, 279 + 256, true},
+                 {qevAudioChannelLayout_SphericalHarmonics, 4, false, 256, true}};
+    for (const auto& [layout, channels, isDelayed, expected, isConvolved] : cases) {
         HeardScene s;
+        s.setFlag(qevAudioContextFlag_PartitionedIR, isConvolved);
         auto* source = s.addSource(twoMetresAhead);
         auto* listener = s.addListener({}, 0, layout, channels);
         qevAudio_SourceSetFlag(source, qevAudioSourceFlag_PropagationDelay, isDelayed);
         s.update();
-        EXPECT_EQ(onset(s.play(source, listener, impulse(1024))[0]), expected);
+        const float roundingOfTheFFT = isConvolved ? 1e-6f : 0;
+        EXPECT_EQ(onset(s.play(source, listener, impulse(1024))[0], 0, roundingOfTheFFT), expected);
     }
 }
 
