@@ -1,6 +1,6 @@
 # make demo    build the module and hear it; SOUND=file.wav lets you hear your own mono sound
 # make test    build and run every test; SANITIZE=address|thread runs them under a sanitizer
-# make bench   build and run the benchmarks
+# make bench   build and run the benchmarks; `make build-bench` only builds them
 # make clang   build the module with Clang
 # make format  lay the code out as .clang-format says
 #
@@ -13,11 +13,11 @@ CONFIGURE = cmake -S . -B $(BUILD) -G Ninja -DQEV_SANITIZE=$(SANITIZE) -DQEV_WER
 
 BUILD_PACKAGES := g++ cmake ninja-build libmysofa-dev libenet-dev
 TEST_PACKAGES := libgtest-dev libgmock-dev
-BENCH_PACKAGES := libbenchmark-dev libzita-convolver-dev libembree-dev
+BENCH_PACKAGES := libgtest-dev libbenchmark-dev libzita-convolver-dev libembree-dev
 
 SOURCES = $(shell git ls-files -co --exclude-standard '*.h' '*.c' '*.cpp')
 
-.PHONY: demo test bench clang format check-format
+.PHONY: demo test bench build-bench clang format check-format
 
 demo:
 	@$(call install,$(BUILD_PACKAGES))
@@ -33,11 +33,13 @@ test:
 	@cmake --build $(BUILD)
 	@ctest --test-dir $(BUILD) --output-on-failure -j $$(nproc)
 
-bench:
+bench: build-bench
+	@for b in $(BUILD)/bench/*Benchmark; do echo; echo "== $${b##*/}"; $$b || exit 1; done
+
+build-bench:
 	@$(call install,$(BUILD_PACKAGES) $(BENCH_PACKAGES))
 	@$(CONFIGURE) -DQEV_TESTS=OFF -DQEV_BENCHMARKS=ON
 	@cmake --build $(BUILD)
-	@for b in $(BUILD)/bench/*Benchmark; do echo; echo "== $${b##*/}"; $$b || exit 1; done
 
 clang: BUILD := build/clang
 clang:
