@@ -272,6 +272,8 @@ TEST(Sounds, DropTheSharedReverbOfAFrameThatNobodyTook) {
     const auto reflectionsAfter = [&](int frames) {
         SoundWorld world;
         world.enable(qevAudioEnable_EarlyReflections);
+        // Its seed is the clock's second, which may not be the same for both contexts.
+        qevAudio_Enable(world.context, qevAudioEnable_ReflectionJitter, 0);
         qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
         for (int frame = 0; frame < frames; ++frame) world.render(0, input.data());
         std::fill(world.left.begin(), world.left.end(), 0.0f);
