@@ -1,3 +1,5 @@
+#include <unistd.h>
+
 #include <cstdio>
 
 #include "LayerTest.h"
@@ -104,7 +106,8 @@ TEST_F(MixerContexts, WithGeometryStartAnewWhereTheyAreOrPlayOn) {
 
 TEST_F(MixerContexts, LoadHRTFsFromFiles) {
     ASSERT_EQ(initialise(), 0);
-    const std::string directory = testing::TempDir(), path = directory + "hrtfForTheMixer";
+    const std::string directory = testing::TempDir();
+    const std::string path = directory + std::to_string(getpid()) + "hrtfForTheMixer";
     ASSERT_EQ(QevHQ::writeHRTFDataSet(path.c_str(), QevHQ::builtInHRTFDataSet(48000), rate), 0);
     int index = 0;
     EXPECT_EQ(XAQ_LoadHRTFDataSet(path.c_str(), &index), 0);
