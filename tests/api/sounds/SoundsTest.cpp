@@ -2,7 +2,7 @@
 #include <functional>
 #include <numeric>
 
-#include "SoundWorld.h"
+#include "PlainWorld.h"
 #include "api/sounds/SoundContext.h"
 #include "math/LargestError.h"
 #include "platform/AllocationCount.h"
@@ -12,6 +12,7 @@ namespace {
 using testing::Each;
 using testing::ElementsAre;
 using testing::FloatNear;
+using testing::Pointwise;
 
 std::vector<float> noise(int count) {
     QXS_RNGContext random;
@@ -90,6 +91,71 @@ TEST(Sounds, OfTalkersAreLoudestWhereTheyFace) {
     const auto [behind, sentFromBehind] = heard(-1, qevAudioEnable_LateReverberation);
     EXPECT_GT(front, 10 * behind); // above 3 kHz a talker is more than 16 dB weaker behind
     EXPECT_GT(sentFromFront, 2 * sentFromBehind);
+}
+
+/// The HRTF has two directions: below, a click at tap 0, and above, one at tap 1 with a measured
+/// delay of 2 samples more. At an elevation of 45° they weigh ¼ and ¾.
+TEST(Sounds, AreInterpolatedByTheMethodOfTheirContext) {
+    constexpr float exact = PlainWorld::rounding;
+    const struct {
+        int32_t method;
+        std::vector<float> taps;
+        float tolerance;
+    } cases[] = {
+        {qevAudioInterpolationMethod_Nearest, {0, 1, 0, 0}, exact},
+        {qevAudioInterpolationMethod_MeasuredDelays, {0.25f, 0, 0, 0.75f}, exact},
+        {qevAudioInterpolationMethod_Bilinear, {0.25f, 0.75f, 0, 0}, exact},
+        // A delay of ¾ of a sample: sinc(tap − ¾). The bins at 0 Hz and at half the rate have no
+        // phase; they are off by 0.31 and 0.17, and each is one of 128.
+        {qevAudioInterpolationMethod_MagnitudePhase, {0.3f, 0.9f, -0.18f, 0.1f}, 0.004f},
+    };
+    for (const auto& [method, taps, tolerance] : cases) {
+        PlainWorld world;
+        static constexpr int32_t poles[] = {1, 1};
+        world.set.ringCount = 2;
+        world.set.azimuthCounts = poles;
+        for (const int row : {2, 3}) {
+            std::swap(world.hrirs[row * 128], world.hrirs[row * 128 + 1]);
+            world.delays[row] += 2;
+        }
+        world.useHRTF();
+
+        EXPECT_EQ(qevAudio_SetHRTFInterpolationMethod(world.context, method), qevAudioSuccess);
+        qevAudio_SetAudioSourcePos(world.context, 3, 0, 5, -5);
+        world.click(3);
+        std::vector<float> heard(&world.left[17], &world.left[21]); // after π/2 radii of the head
+        for (float& tap : heard) tap /= PlainWorld::headroom;
+        EXPECT_THAT(heard, Pointwise(FloatNear(tolerance), taps)) << "method " << method;
+    }
+}
+
+/// A period counts in whole blocks, here of 512 samples, and is at least one.
+TEST(Sounds, AreHeardAtTheirNewPlaceAfterTheUpdatePeriod) {
+    for (const auto& [seconds, blocks] : {std::pair(0.0f, 1), {0.05f, 4}, {1.0f, 93}}) {
+        PlainWorld world(512);
+        EXPECT_EQ(qevAudio_SetSourceUpdatePeriod(world.context, seconds), qevAudioSuccess);
+        qevAudio_SetAudioSourcePos(world.context, 0, -5, 0, 0);
+        world.click();
+        qevAudio_SetAudioSourcePos(world.context, 0, 5, 0, 0);
+        int waited = 0;
+        for (; waited < 100 && world.leftLag() != PlainWorld::lagFromTheRight; ++waited)
+            world.click(0, 256); // after the cross-fade
+        EXPECT_EQ(waited, blocks) << seconds << " s";
+    }
+}
+
+/// The far ear's gain falls evenly from 1 at the border to 0 at the head, whose radius is 0.078 m.
+/// The sound is at 0.5 m.
+TEST(Sounds, AreShadowedByTheHeadWithinTheirNearField) {
+    for (const auto& [border, farEar] :
+         {std::pair(0.1f, 1.0), {0.6f, 0.422 / 0.522}, {2.0f, 0.422 / 1.922}}) {
+        PlainWorld world;
+        EXPECT_EQ(qevAudio_SetNearFieldDistance(world.context, 1, border), qevAudioSuccess);
+        qevAudio_SetAudioSourcePos(world.context, 1, 0.5f, 0, 0);
+        world.click(1);
+        EXPECT_NEAR(PlainWorld::gainOf(world.left), farEar, PlainWorld::rounding) << border;
+        EXPECT_NEAR(PlainWorld::gainOf(world.right), 1, PlainWorld::rounding) << border;
+    }
 }
 
 /// A cut of the camera. The host fades the input with the distance, in a ramp over the block.
