@@ -2,6 +2,7 @@
 #include <limits>
 
 #include "api/World.h"
+#include "engine/HeardScene.h"
 
 namespace {
 
@@ -171,6 +172,39 @@ TEST(SourcesAndListeners, AreSilentBeforeTheFirstUpdate) {
     EXPECT_EQ(qevAudio_SourceGetDirectIR(world.source, world.listener, &directIR),
               qevAudioError_Unknown);
     EXPECT_THAT(left, Each(1));
+}
+
+/// The source is 3 m away, which is x = 2 m beyond its range's minimum. Each mode follows another
+/// on the same source. Levels are compared with the first, so the air's share cancels and only
+/// rounding is left.
+TEST(Sources, FadeWithDistanceInTheModeThatWasSetLast) {
+    HeardScene s(qevAudioContextFlag_IndirectPaths);
+    const qevAudioSource source = s.addSource({0, 0, -3});
+    const qevAudioListener listener = s.addListener();
+    qevAudio_SourceSetPropertyf(source, qevAudioSourceProperty_RangeMin, 1);
+    qevAudio_SourceSetPropertyf(source, qevAudioSourceProperty_RangeMax, 1001);
+    const auto levelIn = [&](uint32_t mode, qevAudioAttenuationCurve curve) {
+        EXPECT_EQ(qevAudio_SourceSetAttenuation(source, mode, curve), qevAudioSuccess) << mode;
+        s.update();
+        return signals::amplitude(s.play(source, listener, signals::sine(9600))[0]);
+    };
+    const double full = levelIn(qevAudioSourceAttenuation_None, nullptr);
+
+    const qevAudioAttenuationCurve own = [](float min, float max, float x) {
+        return 400 * x / (max - min);
+    };
+    const struct {
+        uint32_t mode;
+        qevAudioAttenuationCurve curve;
+        double gain;
+    } cases[] = {
+        {qevAudioSourceAttenuation_Inverse, nullptr, 1.0 / 3},
+        {qevAudioSourceAttenuation_Curve, own, 0.8},
+        {qevAudioSourceAttenuation_InverseSquared, own, 1.0 / 5}, // which doesn't ask the curve
+        {qevAudioSourceAttenuation_Natural, nullptr, 1 / std::sqrt(5)},
+    };
+    for (const auto& [mode, curve, gain] : cases)
+        EXPECT_NEAR(levelIn(mode, curve) / full, gain, 1e-4 * gain) << "mode " << mode;
 }
 
 TEST(Objects, CannotBeTheirOwnAncestors) {
