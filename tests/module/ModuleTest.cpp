@@ -231,6 +231,33 @@ TEST_F(ModuleTest, TellsTheHostHowLoudSourcesAre) {
     EXPECT_NEAR(heard(), 1.9953f, 1e-4f);
 }
 
+/// With a range of 100 m, the engine's gain at x metres beyond Near is 1 ÷ √(1 + 16x²). All sources
+/// play on the same voice, and from the same direction, so only rounding is left.
+TEST_F(ModuleTest, FadesSourcesWithDistanceWhenItIsToldTo) {
+    const auto heard = [&](bool inverseSquare, float metres) {
+        Source source(module, kFrames);
+        source.set(Parameter_UseInverseSquare, inverseSquare);
+        source.set(Parameter_Near, 2);
+        source.set(Parameter_Far, 102);
+        source.place(0, 0, metres);
+        return std::sqrt(energy(source.play(sound)));
+    };
+    const struct {
+        bool inverseSquare;
+        float metres;
+        double gain;
+    } cases[] = {
+        {true, 1.5f, 1},
+        {true, 3, 1 / std::sqrt(17)},
+        {true, 12, 1 / std::sqrt(1601)},
+        {true, 103, 0},
+        {false, 103, 1}, // the host fades it
+    };
+    const double full = heard(false, 2);
+    for (const auto& [inverseSquare, metres, gain] : cases)
+        EXPECT_NEAR(heard(inverseSquare, metres) / full, gain, 1e-5 * gain) << metres << " m";
+}
+
 TEST_F(ModuleTest, KeepsRangesInMetresWhenTheScaleChanges) {
     Bus bus(module, kFrames);
     Source idle(module, kFrames), other(module, kFrames);
