@@ -66,6 +66,31 @@ TEST_F(AmbisonicStreams, KeepTheirVoicesInUse) {
     EXPECT_EQ(voice->state, XAQSpatializerInstance::Processed);
 }
 
+/// Scripts pass numbers that nothing uses, before and after those that count.
+TEST_F(AmbisonicStreams, HaveTheOrderAndTheChannelsThatAScriptNames) {
+    ASSERT_EQ(initialise(), 0);
+    Slot *first = nullptr, *second = nullptr;
+    EXPECT_EQ(BRYK_GetAvailableAmbisonicInstance(&first), 0);
+    Slot* const returned = DYX_CreateAmbisonicStream(rate, 2, frames, &second);
+    slots = {first, returned};
+    ASSERT_TRUE(first && second);
+    EXPECT_EQ(second, returned);
+
+    // Of a third-order field, each stream hears the channels up to its own order.
+    const auto hears = [&](Slot* slot, int channel) {
+        std::vector<float> field(16 * frames);
+        field[channel] = 1;
+        XAQ_ResetAmbisonicInstance(slot);
+        EXPECT_EQ(DYX_ProcessAmbisonicStreamInterleaved(slot, field.data(), stereo.data(), 1, 16),
+                  0);
+        return energy(stereo) > 0;
+    };
+    EXPECT_TRUE(hears(first, 3));
+    EXPECT_FALSE(hears(first, 4));
+    EXPECT_TRUE(hears(second, 8));
+    EXPECT_FALSE(hears(second, 9));
+}
+
 TEST_F(AmbisonicStreams, ArriveInStereoPairsToo) {
     ASSERT_EQ(initialise(), 0);
     std::vector<float> field(4 * frames), firstPair(2 * frames), secondPair(2 * frames);

@@ -2,11 +2,14 @@
 
 #include "LayerTest.h"
 #include "module/GameMixer.h"
+#include "render/Signals.h"
 
 namespace {
 
 using testing::Each;
 using testing::ElementsAre;
+using testing::FloatNear;
+using testing::Pointwise;
 using Voice = XAQSpatializerInstance;
 
 class Scripts : public LayerTest {
@@ -52,6 +55,91 @@ TEST_F(Scripts, PlaySoundsOfTheirOwn) {
     EXPECT_THAT(stereo, Each(0)); // or the last block would sound again and again
 }
 
+/// At x metres beyond the minimum of a range of 100 m, the gain is 1 ÷ √(1 + 16x²). The sound is 7
+/// m away. Levels are compared with the first, so only rounding is left.
+TEST_F(Scripts, PlaceTheirSoundsAndLetThemFade) {
+    Voice* voice = nullptr;
+    DYX_CreateFreeFieldStream(rate, frames, &voice);
+    const auto heard = [&](int inverseSquare, float rangeMin) {
+        XAQ_ResetSpatializerInstance(voice);
+        EXPECT_EQ(DYX_SetFreeFieldAttenuationRange(voice, inverseSquare, rangeMin, rangeMin + 100),
+                  0);
+        DYX_ProcessFreeFieldStreamInterleaved(voice, input.data(), stereo.data(), 2, 3, -6);
+        return std::sqrt(signals::energy(stereo));
+    };
+    const double full = heard(1, 8);
+    EXPECT_NEAR(heard(1, 6) / full, 1 / std::sqrt(17), 1e-5);
+    EXPECT_NEAR(heard(0, 6) / full, 1, 1e-5);
+
+    float place[3]{};
+    qevAudio_GetAudioSourcePos(GetGlobalAudioContext(), 0, place, place + 1, place + 2);
+    EXPECT_THAT(place, ElementsAre(2, 3, -6));
+}
+
+/// The walls at the sides reflect a click after 874 samples, or up to 12 more with jitter. The last
+/// reflection has passed before the fifth block, and late reverberation begins in the third.
+TEST_F(Scripts, ChooseWhatTheRoomAddsToTheirSounds) {
+    const struct {
+        int early, reverb, ofTheSound;
+        bool heardEarly, heardLate;
+    } cases[] = {{1, 0, 1, true, false}, {0, 1, 1, false, true}, {1, 1, 0, false, false}};
+    constexpr int length = 1024;
+    for (const auto& [early, reverb, ofTheSound, heardEarly, heardLate] : cases) {
+        SCOPED_TRACE(testing::Message() << early << ", " << reverb << ", " << ofTheSound);
+        Voice* voice = nullptr;
+        DYX_CreateFreeFieldStream(rate, length, &voice);
+        EXPECT_EQ(DYX_SetReflectionsEnabled(early, reverb), 0);
+        EXPECT_EQ(DYX_SetFreeFieldReflectionsEnabled(voice, ofTheSound), 0);
+        std::vector<float> ears(2 * length);
+        const auto endsInSound = [&](const std::vector<float>& block) {
+            DYX_ProcessFreeFieldStreamInterleaved(voice, block.data(), ears.data(), 0, 0, -2);
+            // In its second half, when the direct sound is over but for the transforms' rounding.
+            return !(signals::energy(std::span(ears).last(length)) < 1e-9);
+        };
+        EXPECT_EQ(endsInSound(signals::impulse(length)), heardEarly);
+        const std::vector<float> silence(length);
+        for (int block = 0; block < 3; ++block) endsInSound(silence); // the last reflections pass
+        EXPECT_EQ(endsInSound(silence), heardLate);
+        DYX_DestroyFreeFieldStream(voice);
+    }
+}
+
+TEST_F(Scripts, GiveLevelsInDecibelsAndPlacesByAngles) {
+    ASSERT_EQ(initialise(), 0);
+    Voice* const voice = XAQ_GetAvailableSpatializerInstance();
+    EXPECT_EQ(XAQ_SetAudioReverbSendLeveldB(voice, -20), 0);
+    EXPECT_EQ(XAQ_SetSharedReverbWetLeveldB(20), 0);
+    // 30° to the right and 60° up.
+    constexpr float pi = std::numbers::pi_v<float>, root3 = std::numbers::sqrt3_v<float>;
+    EXPECT_EQ(XAQ_SetSoundPositionDAE(voice, 4, pi / 6, pi / 3), 0);
+
+    qevAudioContext_* const context = GetGlobalAudioContext();
+    float send = 0, wet = 0, place[3]{};
+    qevAudio_GetAudioReverbSendLevel(context, 0, &send);
+    qevAudio_GetSharedReverbWetLevel(context, &wet);
+    qevAudio_GetAudioSourcePos(context, 0, place, place + 1, place + 2);
+    EXPECT_FLOAT_EQ(send, 0.1f);
+    EXPECT_FLOAT_EQ(wet, 10);
+    EXPECT_THAT(place, Pointwise(FloatNear(1e-5f), {1.0f, 2 * root3, -root3}));
+}
+
+TEST_F(Scripts, CastTheRoomsRaysAndReadTheirHits) {
+    ASSERT_EQ(initialise(), 0);
+    EXPECT_EQ(
+        DYX_AssignRayCastCallback([](qevAudioVector3f_, qevAudioVector3f_, qevAudioVector3f_* point,
+                                     qevAudioVector3f_* normal, float*, void*) {
+            *point = {1, 2, 3};
+            *normal = {0, -1, 0};
+        }),
+        0);
+    XAQ_SetReflectionModel(qevAudioReflectionModel_DynamicBox);
+    qevAudio_UpdateRoomModelInternalNonRealtime(GetGlobalAudioContext(), 0.05f);
+    qevAudioVector3f_ point{}, normal{}, *points = &point, *normals = &normal;
+    EXPECT_EQ(DYX_GetRaycastHits(&points, &normals, 1), 0);
+    EXPECT_THAT(point, testing::FieldsAre(1, 2, 3));
+    EXPECT_THAT(normal, testing::FieldsAre(0, -1, 0));
+}
+
 TEST_F(Scripts, DescribeTheRoomAndReadItBack) {
     ASSERT_EQ(initialise(), 0);
     const float size[] = {6, 3, 4}, walls[] = {0.1f, 0.2f, 0.3f, 0.4f, 0.5f, 0.6f};
@@ -83,6 +171,42 @@ TEST(ScriptNames, AreThoseOfTheModule) {
           "GetGlobalAudioContext", "voiceLimit", "globalScale", "reflectionSystemEnabled"})
         EXPECT_NO_THROW(module.find<char>(name));
     EXPECT_EQ(module.find<const int>("_ZN20XAQAmbisonicInstance14HalvetAmbiModeE"), -1);
+}
+
+/// These take their arguments in another order than the engine's functions do. The direction is 6/7
+/// ahead, −2/7 to the left and 3/7 up; all results are exact but for rounding.
+TEST(ScriptNames, TakeADirectionBeforeTheirCounts) {
+    const Module module;
+    constexpr float x = 2 / 7.0f, y = 3 / 7.0f, z = -6 / 7.0f;
+    const auto rounded = FloatNear(1e-5f);
+
+    const float sound[] = {7, 14};
+    float field[8]{};
+    EXPECT_EQ(module.find<decltype(XAQ_MonoToAmbisonic)>("DYX_MonoToAmbisonic")(sound, x, y, z, 1,
+                                                                                field, 2),
+              0);
+    EXPECT_THAT(field, Pointwise(rounded, {7, -2, 3, 6, 14, -4, 6, 12})); // ambiX
+
+    void* analyzer = nullptr;
+    ASSERT_EQ(FROM(module, XAQ_CreateSpectrumAnalyzer)(4, 32, 0, &analyzer), 0);
+    float coefficients[4]{};
+    EXPECT_EQ(module.find<decltype(XAQ_SpectrumAnalyzerCalculateAmbisonicCoefficients)>(
+                  "DYX_SpectrumAnalyzerCalculateAmbisonicCoefficients")(analyzer, x, y, z, 1,
+                                                                        coefficients),
+              0);
+    EXPECT_THAT(coefficients, Pointwise(rounded, {1.0f, -x, y, -z}));
+    FROM(module, XAQ_DestroySpectrumAnalyzer)(analyzer);
+
+    // Each recording has one sample of its own. The head is turned by 30° and by 210°.
+    auto& blend = module.find<decltype(XAQ_ProcessQuadBinaural)>("DYX_ProcessQuadBinaural");
+    const float turned[4][4] = {{3, 0, 0, 0}, {0, 3, 0, 0}, {0, 0, 3, 0}, {0, 0, 0, 3}};
+    float stereo[4]{};
+    EXPECT_EQ(blend(turned[0], turned[1], turned[2], turned[3], 1, 5, -std::sqrt(3.0f), 2, stereo),
+              0);
+    EXPECT_THAT(stereo, Pointwise(rounded, {2, 1, 0, 0}));
+    EXPECT_EQ(blend(turned[0], turned[1], turned[2], turned[3], -1, 5, std::sqrt(3.0f), 2, stereo),
+              0);
+    EXPECT_THAT(stereo, Pointwise(rounded, {0, 0, 2, 1}));
 }
 
 } // namespace
