@@ -10,7 +10,7 @@ namespace qeva {
 /// What a source's path leaves in its cache at a vertex.
 template <size_t B>
 PropagationPathVertex<B> cachedVertex(const PropagationPath<B>& path) {
-    return {liftOff(path.position, path.normal),
+    return {path.inFront,
             path.normal,
             path.throughput * math::exponential(path.logAttenuation) * path.material->reflection *
                 std::numbers::inv_pi_v<float>,

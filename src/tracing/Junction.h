@@ -43,8 +43,7 @@ public:
           normal_(path.isTransmitted ? -path.normal : path.normal),
           energy_(path.throughput * path.response *
                   (path.isTransmitted ? 1.0f : std::numbers::inv_pi_v<float>)) {
-        ray_.origin = liftOff(path.position, normal_);
-        ray_.tMin = request.rayOffset;
+        path.startRay(ray_, request.rayOffset);
     }
 
     math::Vector4 position() const { return ray_.origin; }
@@ -62,10 +61,14 @@ public:
     }
 
     /// Casts the shadow ray, which is most of what a connection costs.
-    bool isBlocked(const Segment& segment) {
+    bool isBlocked(const Segment& segment, float skippedAtEnd = 0.0f) {
         ray_.direction = segment.direction;
-        ray_.tMax = segment.length - 2.0f * request.rayOffset;
+        ray_.tMax = segment.length - skippedAtEnd;
         return request.scene->traceAnyHit(ray_);
+    }
+    /// A source isn't hidden by the wall that it lies on.
+    bool isSourceHidden(const Segment& segment) {
+        return isBlocked(segment, 2.0f * request.rayOffset);
     }
 
     /// The density with which the path itself would have gone on along the segment.

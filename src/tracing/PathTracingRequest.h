@@ -20,7 +20,7 @@ struct PathTracingRequest {
     float maxTime = 0;       ///< seconds
     /// 1 ÷ the number of paths in all the shares; for a pair, times its cluster's weight.
     float energyScale = 1;
-    /// Nothing nearer than this to either end of a ray is hit; in scene units.
+    /// How far rays keep from the surfaces and transducers at their ends; in scene units.
     float rayOffset = 0;
 
     /// For a pair: where its paths go.

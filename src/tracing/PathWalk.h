@@ -18,10 +18,19 @@ namespace qeva {
 /// Paths of up to so many hits are early reflections, and have a key.
 constexpr uint32_t maxKeyedBounces = 2;
 
+/// A hit point is rounded to the grid of floats, which far from the origin may put it behind its
+/// wall. This moves it a few steps of that grid along the normal.
+inline math::Vector4 liftOff(math::Vector4 position, math::Vector4 normal) {
+    const math::Vector4 size = abs(position);
+    return position + normal * (0x1p-21f * std::max(std::max(size.x(), size.y()), size.z()));
+}
+
 /// A path at one of its vertices.
 template <size_t B>
 struct PropagationPath {
     math::Vector4 position;
+    /// Just off the surface, in the room that the path came through.
+    math::Vector4 inFront;
     /// Of the surface, towards the side that the path came from.
     math::Vector4 normal;
     math::Vector4 firstDirection;
@@ -59,14 +68,14 @@ struct PropagationPath {
             isTransmitted ? material->transmissionProbability : diffuseDensity() * arrivalCosine;
         return misAccum * reverseDensity + misStep;
     }
-};
 
-/// A hit point is rounded to the grid of floats, which far from the origin may put it behind its
-/// wall. This moves it a few steps of that grid along the normal.
-inline math::Vector4 liftOff(math::Vector4 position, math::Vector4 normal) {
-    const math::Vector4 size = abs(position);
-    return position + normal * (0x1p-21f * std::max(std::max(size.x(), size.y()), size.z()));
-}
+    /// Lets a ray start here, on the side into which the path goes on. A reflected one skips
+    /// nothing: in a corner it would jump the other wall.
+    void startRay(math::GeometryRay& ray, float rayOffset) const {
+        ray.origin = isTransmitted ? liftOff(position, -normal) : inFront;
+        ray.tMin = isTransmitted ? rayOffset : 0.0f;
+    }
+};
 
 struct DiffuseDirection {
     math::Vector4 direction;
@@ -105,6 +114,20 @@ bool castSegment(const PropagationScene& scene, const PropagationMedium<B>& medi
     arrival = {ray.origin + ray.direction * ray.tMax, against, std::abs(along),
                ray.tMax * scene.unitScale, along <= 0.0f};
     return dot3(normal, normal) > 0.0f;
+}
+
+/// A point clear of the surface that the ray has hit, and on this side of all others. It lies back
+/// along the ray, where the way is known to be free; a small step along the normal is for rays that
+/// graze the surface.
+inline math::Vector4 inFrontOf(const Arrival& arrival, const math::GeometryRay& ray,
+                               float rayOffset) {
+    const float back = std::min(rayOffset, 0.5f * (ray.tMax - ray.tMin));
+    const math::Vector4 onRay = arrival.position - ray.direction * back;
+    // Far from the origin, that may be rounded onto the other wall of a corner. So each coordinate
+    // goes another step of the grid of floats towards the ray's start.
+    const math::Vector4 step = abs(onRay) * FLT_EPSILON;
+    const math::Vector4 clear = min(max(ray.origin, onRay - step), onRay + step);
+    return liftOff(clear + arrival.normal * (0.125f * rayOffset), arrival.normal);
 }
 
 /// Exact unless the transducer is stretched.
@@ -179,6 +202,7 @@ uint32_t walkPath(const PathTracingRequest& request, const PropagationTransducer
         Arrival arrival;
         if (!castSegment(scene, *path.medium, request.maxTime - path.time, ray, arrival)) break;
         path.position = arrival.position;
+        path.inFront = inFrontOf(arrival, ray, request.rayOffset);
         path.normal = arrival.normal;
         path.arrivalCosine = arrival.cosine;
         path.logAttenuation += path.medium->attenuation * arrival.metres;
@@ -197,11 +221,9 @@ uint32_t walkPath(const PathTracingRequest& request, const PropagationTransducer
 
         const float chance = chooseEvent(path, surface, arrival.isFront, scene.medium<B>(), random);
         float cosine = arrival.cosine, density = chance;
-        if (path.isTransmitted) {
-            ray.origin = liftOff(path.position, -path.normal);
-        } else {
+        path.startRay(ray, request.rayOffset);
+        if (!path.isTransmitted) {
             const DiffuseDirection reflected = diffuseDirection(path.normal, random);
-            ray.origin = liftOff(path.position, path.normal);
             ray.direction = reflected.direction;
             cosine = reflected.cosine;
             density *= cosine * std::numbers::inv_pi_v<float>;

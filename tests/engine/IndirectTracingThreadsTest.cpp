@@ -11,9 +11,11 @@ TEST(IndirectTracingThreads, BringEveryContributionToItsPairOnce) {
     t.setProperty(qevAudioContextProperty_ThreadCount, 4);
     t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 5);
     t.setPaths(10000);
+    // With a radius of 50 m, the step that a vertex takes off the wall is lost in the rounding.
+    t.scene->unitScale = 25;
     t.addRoundRoom(1);
     // With this gain each contribution, ρc ÷ (4πa²T), is 1, and floats count them exactly.
-    t.addListener()->gain = std::sqrt(16 * std::numbers::pi_v<float> * 10000 / 400);
+    t.addListener()->gain = std::sqrt(4 * std::numbers::pi_v<float> * 50 * 50 * 10000 / 400);
     for (int i = 0; i < 3; ++i) t.addSource();
     t.update();
 

@@ -44,13 +44,14 @@ TEST(RoundRoom, GivesEachHitItsExactShare) {
     worker.random = math::RandomFloats(1);
     const auto contributions = traceByHand(t, worker, 100, 5);
     ASSERT_EQ(contributions.size(), 500u);
+    // A vertex stands up to 0.11 mm before the wall. That is nearer the source, and adds 1.1e-4.
     for (size_t i = 0; i < 500; ++i) {
         const int hit = int(i % 5) + 1; // ρc·Rᵏ ÷ (4πa²T)
-        EXPECT_WITHIN(contributions[i].energy[3], 400 * std::pow(0.5, hit) / (16 * pi * 100), 1e-4);
+        EXPECT_WITHIN(contributions[i].energy[3], 400 * std::pow(0.5, hit) / (16 * pi * 100), 2e-4);
         EXPECT_EQ(contributions[i].pathKey != 0, hit <= 2);
         EXPECT_EQ(distance(contributions[i].direction, contributions[i - i % 5].direction), 0);
     }
-    EXPECT_WITHIN(contributions[0].delay, 4 / 343.0, 1e-5);
+    EXPECT_WITHIN(contributions[0].delay, (4 - 1.125e-4) / 343, 1e-5);
 }
 
 TEST(RoundRoom, HasTheSameEnergyInEveryBandOfEveryLayoutTimesTheSquaresOfTheGains) {
@@ -451,9 +452,25 @@ TEST_P(Box, CarriesSoundRoundAScreenButNotThroughAWall) {
             // S = 5 m² and an absorption area of A = 12.7 m² in each.
             if (wallEnd < 6.25f)
                 EXPECT_WITHIN(t.energy(), 400 * 0.9 / 12.7 * 5 / 22.7, 0.25) << radius;
-            else // a path that starts within the ray offset of the wall slips through, with 0.01
-                EXPECT_LT(t.energy(), 0.05) << radius;
+            else
+                EXPECT_EQ(t.energy(), 0) << radius;
         }
+}
+
+TEST_P(Box, LetsNothingThroughTheCornersOfAWallThatHalvesIt) {
+    for (const AffineTransform& place : {AffineTransform(), turnedBy30Degrees({}),
+                                         AffineTransform{scaledBy(1, 1, 1), {1000, 0, 0}}}) {
+        ReflectingScene t(GetParam());
+        t.setPaths(2000, 500);
+        const qevAudioMaterial hard = t.material({0.95f});
+        t.addMesh(meshes::box({0, 0, 0}, {8, 3, 5}), hard)->transform = place;
+        t.addMesh(meshes::quad({4, 0, 0}, {4, 3, 0}, {4, 3, 5}, {4, 0, 5}), hard)->transform =
+            place;
+        t.addListener(place.transform({2, 1.6f, 2}));
+        t.addSource(place.transform({5.5f, 1.5f, 4}));
+        t.update();
+        EXPECT_EQ(t.energy(), 0) << place.basis.x.x() << " " << place.translation.x();
+    }
 }
 
 TEST(OpenBox, HasTheSameEnergyWhenSourcePathsEscapeEarly) {
