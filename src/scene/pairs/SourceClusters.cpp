@@ -50,31 +50,60 @@ void detach(PropagationPair& pair, uint32_t index) {
         moved.data->pairs[moved.sourcePairIndex].memberIndex = index;
 }
 
+/// The room boxes of those members of a pair that are still in the scene. They are summed as
+/// differences from the first, so that the mean of equal rooms is exact: in the open a room is a
+/// point, which a rounded mean would miss.
+class MemberRooms {
+public:
+    explicit MemberRooms(const PropagationPair& pair) {
+        for (const PairSource& member : pair.sources) {
+            if (!member.data) continue;
+            const math::Range<Vector4>& room = member.data->room.box;
+            if (count_++ == 0) first_ = room;
+            sum_.min += room.min - first_.min;
+            sum_.max += room.max - first_.max;
+        }
+    }
+
+    uint32_t count() const { return count_; }
+    math::Range<Vector4> mean() const { return meanOf(sum_, count_); }
+    /// Of all but one, who must not be alone.
+    math::Range<Vector4> meanWithout(const SceneSourceData& member) const {
+        const math::Range<Vector4>& room = member.room.box;
+        return meanOf({sum_.min - (room.min - first_.min), sum_.max - (room.max - first_.max)},
+                      count_ - 1);
+    }
+
+private:
+    math::Range<Vector4> meanOf(const math::Range<Vector4>& sum, uint32_t count) const {
+        return {first_.min + sum.min / float(count), first_.max + sum.max / float(count)};
+    }
+
+    math::Range<Vector4> first_, sum_;
+    uint32_t count_ = 0;
+};
+
 /// A pair without members keeps its boxes.
 void summarize(PropagationPair& pair) {
     if (pair.sources.isEmpty()) return;
-    math::Range<Vector4> bounds = math::emptyBox(), roomSum;
-    for (const PairSource& member : pair.sources) {
-        grow(bounds, member.data->worldBox);
-        roomSum.min += member.data->room.box.min;
-        roomSum.max += member.data->room.box.max;
-    }
-    const Vector4 count = float(pair.sources.size());
+    math::Range<Vector4> bounds = math::emptyBox();
+    for (const PairSource& member : pair.sources) grow(bounds, member.data->worldBox);
     pair.bounds = bounds;
-    pair.roomBox = {roomSum.min / count, roomSum.max / count};
+    pair.roomBox = MemberRooms(pair).mean();
 }
 
-/// Whether a member has left the pair's room, or its direction.
+/// Whether a member has left the room of the others, or the pair's direction. The pair's own room
+/// won't do: as a mean of all, it follows the member into the next room.
 bool splitSourceCluster(const PairUpdate& update, const SceneSourceData& source,
-                        const SceneListenerData& listener, const PropagationPair& pair) {
-    const FourBoxes room = pair.roomBox;
-    if (!maskBits(RoomOverlap(source.room.box, room).isAtLeast(tuning::clusterSplitOverlap)))
-        return true;
+                        const SceneListenerData& listener, const PropagationPair& pair,
+                        const MemberRooms& rooms) {
+    const RoomOverlap withOthers(source.room.box, rooms.meanWithout(source));
+    if (!maskBits(withOthers.isAtLeast(tuning::clusterSplitOverlap))) return true;
     math::Range<Vector4> bounds = pair.bounds;
     grow(bounds, source.worldBox);
     return !maskBits(ApparentSize(bounds, listener.worldBox)
                          .isBelow(angleLimit(update, tuning::clusterSplitAngle))) &&
-           maskBits(RoomOverlap(listener.room.box, room).meet);
+           maskBits(RoomOverlap(listener.room.box, pair.roomBox).meet);
 }
 
 } // namespace
@@ -102,17 +131,21 @@ void SourceClusters::maintain(const PairUpdate& update, PropagationPair& pair) {
     }
     const SceneListenerData* listener = update.listeners.find(pair.listenerId);
 
+    MemberRooms rooms(pair);
     const auto mustLeave = [&](const PairSource& member) {
         if (!member.data || !listener) return true;
         if (wantsOwnPair(update.recordOf(member)) != pair.isForcedPartitioned) return true;
-        if (pair.sources.size() == 1) return false;
-        return !isClustering(update) || splitSourceCluster(update, *member.data, *listener, pair);
+        if (rooms.count() == 1) return false;
+        return !isClustering(update) ||
+               splitSourceCluster(update, *member.data, *listener, pair, rooms);
     };
     for (uint32_t index = 0; index < pair.sources.size();) {
-        if (mustLeave(pair.sources[index]))
+        if (mustLeave(pair.sources[index])) {
             detach(pair, index);
-        else
+            rooms = MemberRooms(pair); // a subtraction would leave its rounding behind
+        } else {
             ++index;
+        }
     }
 
     if (pair.sources.isEmpty() || pair.format.sampleRate != update.scene.sampleRate)

@@ -5,7 +5,7 @@
 #include <set>
 
 #include "Contribute.h"
-#include "engine/TestScene.h"
+#include "engine/HeardScene.h"
 #include "platform/AllocationCount.h"
 
 namespace qeva {
@@ -129,10 +129,9 @@ TEST_F(Pairs, SourcesJoinAndPartAtDifferentOverlapsOfTheirRooms) {
     addListener();
     GeometricAudioSource *first = addSource(atAngle(0)), *second = addSource(atAngle(1));
     update();
-    // Updates without time leave the boxes as they are set. A member is measured against the mean
-    // of the last update: 0.2 against 0.8, and 0.03 against 0.6.
+    // Updates without time leave the boxes as they are set.
     entryOf(first).room.box = {{0, 0, 0}, {1, 1, 1}};
-    for (const auto& [width, pairs] : {std::pair{0.4f, 2u}, {0.6f, 1}, {0.2f, 1}, {0.03f, 2}}) {
+    for (const auto& [width, pairs] : {std::pair{0.4f, 2u}, {0.6f, 1}, {0.11f, 1}, {0.09f, 2}}) {
         entryOf(second).room.box = {{0, 0, 0}, {width, 1, 1}};
         update(0);
         EXPECT_EQ(livePairs(), pairs) << width;
@@ -190,6 +189,62 @@ TEST_F(Pairs, AMemberThatGoesToAnotherRoomLeavesEvenInTheSameDirection) {
     EXPECT_EQ(livePairs(), 1u);
     update(10);
     EXPECT_EQ(livePairs(), 2u);
+}
+
+TEST(HeardPairs, LetASourceThatGoesThroughAWallTakeItsReverberationAlong) {
+    enum class Goes { first, second, neither };
+    for (const Goes goes : {Goes::first, Goes::second, Goes::neither}) {
+        SCOPED_TRACE(int(goes));
+        HeardScene t;
+        t.setProperty(qevAudioContextProperty_ListenerRayCount, 20);
+        t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 20);
+        t.addMesh(meshes::box({0, 0, 0}, {8, 3, 5}));
+        t.addMesh(meshes::quad({4, 0, 0}, {4, 3, 0}, {4, 3, 5}, {4, 0, 5}));
+        const qevAudioListener listener = t.addListener({0.5f, 1.5f, 2.5f});
+        const qevAudioSource sources[] = {t.addSource({3.7f, 1.5f, 2.5f}),
+                                          t.addSource({3.7f, 1.5f, 2.6f})};
+        const qevAudioSource talker = sources[goes == Goes::second];
+        const signals::Samples speech = signals::noise(2400);
+        const auto heardAfter = [&](int updates) {
+            double energy = 0;
+            while (updates--) {
+                t.update();
+                energy = signals::energy(HeardScene::play(talker, listener, speech)[0]);
+            }
+            return energy;
+        };
+
+        const double inTheRoom = heardAfter(10);
+        ASSERT_EQ(t.asyncCopy().pairs.size(), 1u);
+        talker->transform.translation = {goes == Goes::neither ? 3.1f : 4.3f, 1.5f, 2.5f};
+        const double later = heardAfter(140);
+        if (goes == Goes::neither) {
+            ASSERT_EQ(t.asyncCopy().pairs.size(), 1u);
+            EXPECT_EQ(t.asyncCopy().pairs[0]->updateCount, 150u);
+        } else {
+            EXPECT_EQ(t.asyncCopy().pairs.size(), 2u);
+            EXPECT_LT(later, 0.001 * inTheRoom);
+        }
+    }
+}
+
+TEST_F(Pairs, OfSourcesAtOnePlaceInTheOpenLast) {
+    addListener();
+    // The sum of so many equal floats, divided by their number, is another float.
+    for (int i = 0; i < 7; ++i) addSource({1.1f, 1.7f, -7.3f});
+    const auto expectOnePairAfter = [&](uint32_t updates) {
+        ASSERT_EQ(livePairs(), 1u);
+        EXPECT_EQ(asyncCopy().pairs[0]->updateCount, updates);
+    };
+    updateTimes(10);
+    expectOnePairAfter(10);
+
+    // Nor do the others part when the first jumps away.
+    const PropagationPair& pair = *asyncCopy().pairs[0];
+    pair.sources[0].data->room.box = {{30.7f, 0.3f, 9.1f}, {30.7f, 0.3f, 9.1f}};
+    update(0);
+    EXPECT_EQ(pair.sources.size(), 6u);
+    EXPECT_EQ(pair.updateCount, 11u);
 }
 
 TEST_F(Pairs, PartWhenTheListenerWalksBetweenTheirMembers) {
