@@ -150,7 +150,15 @@ private:
             const RaysToSphere rays(listener_, source, request_.rayCount, rayOffset_);
             member.mayBeOccluded = !rays.overlaps;
             member.directionality = rays.directionality;
-            for (uint32_t i = 0; i < rays.count; ++i) follow(rays.draw(random_), member);
+            bool allMiss = rays.count > 0;
+            for (uint32_t i = 0; i < rays.count; ++i) {
+                const DirectRay ray = rays.draw(random_);
+                if (ray.carriesSound()) allMiss = false;
+                follow(ray, member);
+            }
+            // A stretched sphere fills only a part of its cone. A few rays may all miss it, and
+            // they are the same in every update.
+            if (allMiss) follow(rayToPoint(listener_, source), member);
         } else {
             const DirectRay ray = rayToPoint(listener_, source);
             follow(ray, member);

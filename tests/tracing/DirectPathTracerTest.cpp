@@ -195,6 +195,29 @@ TEST(DirectPathTracer, ASmallSphereFarAwayKeepsItsLevel) {
     }
 }
 
+TEST(DirectPathTracer, AStretchedSphereFarAwayIsAsLoudAsAPoint) {
+    DirectScene t;
+    AudioSource* source = t.addSource({}, 0.25f);
+    source->transform.basis = {{1, 0, 0}, {0, 2, 0}, {0, 0, 1}};
+    for (float degrees = 0; degrees < 360; degrees += 15) {
+        source->transform.translation = turnedAboutY(degrees, 10).z;
+        EXPECT_NEAR(10 * std::log10(Total(t.trace()).energies[0] / pointEnergy(10)), 0, 1)
+            << degrees;
+    }
+
+    // Nearer, a ray or two may graze it. It is never silent, and a wall still hides it.
+    for (float elevation = -80; elevation < 90; elevation += 10)
+        for (float degrees = 0; degrees < 360; degrees += 30) {
+            const Vector4 raised = turnedAboutY(elevation, 4).z;
+            source->transform.translation =
+                turnedAboutY(degrees).transform({0, raised.x(), raised.z()});
+            ASSERT_GT(Total(t.trace()).energies[0], 0) << degrees << " " << elevation;
+        }
+    source->transform.translation = {0, 0, 10};
+    t.addWall(5, 0);
+    EXPECT_EQ(t.trace().binCount, 0u);
+}
+
 TEST(DirectPathTracer, AWallOverHalfASphereTakesHalfItsSound) {
     DirectScene t;
     t.setProperty(qevAudioContextProperty_DirectRayCount, 100000);
