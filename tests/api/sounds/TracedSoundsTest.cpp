@@ -238,7 +238,7 @@ TEST_F(TracedRoom, ForgetsItsSoundWhileItIsNotHeard) {
 
 /// The send undoes the attenuation with distance: it is 200 times as high for the far sound.
 TEST_F(TracedRoom, HearsASoundAtItsOwnLevelAfterTheVoiceHasPlayedAFarOne) {
-    world.useFewRays();
+    world.traceOnlyByHand();
     qevAudio_SetAudioSourceAttenuationMode(world.context, 0, qevAudioSoundAttenuation_None, 1);
     const auto startNear = [&] {
         qevAudio_ResetAudioSource(world.context, 0);

@@ -3,6 +3,7 @@
 #include "SoundWorld.h"
 #include "api/Meshes.h"
 #include "api/sounds/SoundContext.h"
+#include "engine/AudioScene.h"
 
 /// Sounds among geometry, in blocks of 512.
 struct TracedWorld : SoundWorld {
@@ -43,8 +44,18 @@ struct TracedWorld : SoundWorld {
 
     /// Updates of 0.05 s, with their background halves.
     void trace(int updates = 1) {
+        if (tracesOnlyByHand_) isBackgroundBusy() = false;
         for (int i = 0; i < updates; ++i)
             EXPECT_EQ(qevAudio_UpdateRoomModelBlockingNonRealTime(context, 0.05f), qevAudioSuccess);
+        if (tracesOnlyByHand_) isBackgroundBusy() = true;
+    }
+
+    /// Before the first update, for a room that is the same in every run: only `trace` looks for
+    /// reflections, with fixed seeds. Blocks of sound find the background busy, and refresh
+    /// lightly.
+    void traceOnlyByHand() {
+        qevAudio_ContextSetFlag(engine(), qevAudioContextFlag_FixedRandomSeed, true);
+        isBackgroundBusy() = tracesOnlyByHand_ = true;
     }
 
     /// For tests to which it doesn't matter how well the room is traced.
@@ -53,4 +64,11 @@ struct TracedWorld : SoundWorld {
     }
 
     qevAudioPropagationContext engine() const { return context->traced.context; }
+
+private:
+    qeva::Atomic<bool>& isBackgroundBusy() {
+        return static_cast<qeva::GeometricAudioScene*>(context->traced.scene)->internal->isUpdating;
+    }
+
+    bool tracesOnlyByHand_ = false;
 };
