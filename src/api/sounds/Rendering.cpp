@@ -132,9 +132,11 @@ int SoundRendering::blendLength() const {
 /// A sound that starts doesn't glide from the gain of the voice's earlier one.
 void SoundRendering::updateOcclusion(bool starts) {
     QevHQ::HRTFEffect& voice = sound_.voice;
+    // Rays end on the surface of a volumetric sound. Inside it, nothing is in the way.
+    const float metresToSurface = voice.distance() - voice.settings.attenuation.radius;
     const std::optional<float> gain =
-        tracing_ && voice.distance() > 0.0f
-            ? context_.traced.occlusionGain(sound_.traced, starts, voice.distance())
+        tracing_ && metresToSurface > 0.0f
+            ? context_.traced.occlusionGain(sound_.traced, starts, metresToSurface)
             : 1.0f;
     if (gain) voice.setOcclusionGain(*gain, starts);
 }

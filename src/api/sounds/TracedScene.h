@@ -91,8 +91,8 @@ public:
     bool takeInput(TracedSource& source);
     /// Before any block of a sound is rendered while it is traced.
     qevAudioResult updateForSound(const TracedSource& source, bool starts);
-    /// Which part of a sound's amplitude gets past the geometry, the sound being so many metres
-    /// away. Nothing while the engine doesn't know.
+    /// Which part of a sound's amplitude gets past the geometry, its nearest point being so many
+    /// metres away. Nothing while the engine doesn't know.
     std::optional<float> occlusionGain(const TracedSource& source, bool starts,
                                        float distance) const;
     /// Before the listener is read.

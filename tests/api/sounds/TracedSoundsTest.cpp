@@ -10,8 +10,11 @@
 namespace {
 
 using signals::energy;
+using testing::AllOf;
 using testing::Each;
 using testing::FloatNear;
+using testing::Ge;
+using testing::Le;
 using testing::Pointwise;
 
 constexpr int frames = 512;
@@ -157,6 +160,36 @@ TEST(TracedSounds, KeepTheirRadiusHoweverLargeTheirObjectIs) {
     };
     EXPECT_GT(heardWithScale(1), 0);
     EXPECT_NEAR(heardWithScale(2) / heardWithScale(1), 1, 1e-4);
+}
+
+TEST(TracedSounds, WithARadiusAreOccludedByWallsBeforeTheirSurface) {
+    // The sound is 10 m away, and the wall 0.5 m. It leaves √0.04 of the amplitude. A wall behind
+    // the listener or inside the sphere hides nothing, nor does any from a listener who is inside.
+    const struct {
+        float radius, wallZ;
+        float least, most;
+    } cases[] = {{8, -0.5f, 0.16f, 0.24f},
+                 {8, 0.5f, 0.87f, 1.0001f},
+                 {8, -3, 0.87f, 1.0001f},
+                 {12, -0.5f, 0.9999f, 1.0001f}};
+    for (const float unit : {1.0f, 0.01f})
+        for (const auto& [radius, wallZ, least, most] : cases) {
+            const auto heard = [&](bool withWall) {
+                TracedWorld world(1);
+                world.traceOnlyByHand();
+                qevAudio_SetUnitScale(world.context, unit);
+                const float s = 20 / unit, z = wallZ / unit;
+                if (withWall)
+                    world.add(meshes::quad({-s, -s, z}, {s, -s, z}, {s, s, z}, {-s, s, z}),
+                              world.material(0.5f, 0.04f));
+                qevAudio_SetAudioSourceRadius(world.context, 0, radius / unit);
+                qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -10 / unit);
+                world.trace();
+                return direct(world, 0, noise());
+            };
+            EXPECT_THAT(std::sqrt(heard(true) / heard(false)), AllOf(Ge(least), Le(most)))
+                << "radius " << radius << ", wall at " << wallZ << ", unit " << unit;
+        }
 }
 
 // The room
