@@ -1511,7 +1511,7 @@ typedef struct qevAudioMeshGroup {
     uint64_t indexOffset; /* of the first index, counted in indices */
     uint64_t faceCount;
     qevAudioFaceType faceType;
-    /* It must outlive the meshes that name it. Null, or one of another context, stands for the
+    /* It must last until the upload returns. Null, or one of another context, stands for the
      * default material. */
     qevAudioMaterial material;
 } qevAudioMeshGroup;
@@ -1609,7 +1609,9 @@ enum {
  * 1000 Hz. */
 QEV_AUDIO_API qevAudioResult qevAudio_CreateMaterial(qevAudioPropagationContext context,
                                                      qevAudioMaterial* material);
-/* Only when the meshes that name it are destroyed or have other content. */
+/* Meshes that name it keep a copy of it as it is now, which is also what they save. Don't destroy
+ * it during an upload that names it, or while your own ray functions may return it. With several
+ * scenes, this counts as an edit: see qevAudio_SceneUpdate. */
 QEV_AUDIO_API qevAudioResult qevAudio_DestroyMaterial(qevAudioMaterial material);
 
 /* Adds a point, or replaces the one at this frequency in Hz. Both numbers are finite. */
@@ -1724,8 +1726,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryReadMeshFile(qevAudioAudioGeo
 QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryWriteMeshFileObj(qevAudioAudioGeometry* geometry,
                                                                     const char* path);
 
-/* Materials for the groups of these meshes; see "Materials" above. Destroy one only when the meshes
- * that name it are destroyed or have other content. */
+/* Materials for the groups of these meshes; see "Materials" above. Meshes keep a copy of one that
+ * is destroyed, so it may go at any time but during an upload that names it. */
 QEV_AUDIO_API qevAudioResult qevAudio_CreateAudioMaterial(qevAudioContext_* context,
                                                           qevAudioMaterial* material);
 QEV_AUDIO_API qevAudioResult qevAudio_DestroyAudioMaterial(qevAudioMaterial material);

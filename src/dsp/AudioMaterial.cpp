@@ -2,6 +2,14 @@
 
 namespace qeva {
 
+void AudioMaterial::copyCoefficients(const AudioMaterial& other) {
+    absorption = other.absorption;
+    scattering = other.scattering;
+    transmission = other.transmission;
+    medium = other.medium;
+    ++changeCount;
+}
+
 void AudioMaterial::getDefaultMaterial(AudioMaterial& material) {
     const auto setEverywhere = [&](AudioSpectrum& spectrum, float value) {
         spectrum.clear();

@@ -26,6 +26,10 @@ struct AudioMaterial {
     /// this differs from the count they were made at.
     uint64_t changeCount = 0;
 
+    /// Takes another's spectra and medium, as an edit. Unlike an assignment it doesn't write the
+    /// owner, which other threads read to find the lock.
+    void copyCoefficients(const AudioMaterial& other);
+
     /// Gives the material the default coefficients at every frequency, and fresh water inside. Its
     /// owner stays.
     static void getDefaultMaterial(AudioMaterial& material);

@@ -118,7 +118,13 @@ GeometricAudioMaterial GeometricAudioContext::makeDefaultMaterial() {
 }
 
 bool GeometricAudioContext::destroyMaterial(AudioMaterial* material) {
-    return materials_.destroy(static_cast<GeometricAudioMaterial*>(material));
+    auto* ours = static_cast<GeometricAudioMaterial*>(material);
+    if (!materials_.contains(ours)) return false;
+    // The next material is made in its place, and a mesh that still named it would follow that.
+    meshes_.forEach([&](GeometricAudioMesh& mesh) {
+        if (mesh.surfaceMesh) mesh.surfaceMesh->keepCopyOf(*ours);
+    });
+    return materials_.destroy(ours);
 }
 
 } // namespace qeva

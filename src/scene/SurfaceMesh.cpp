@@ -15,4 +15,12 @@ void SurfaceMesh::refreshMaterials(const FrequencyBands& bands, bool transmissio
     }
 }
 
+void SurfaceMesh::keepCopyOf(const AudioMaterial& material) {
+    for (uint32_t index = 0; index < materialRecords.size(); ++index) {
+        if (userMaterials[index] != &material) continue;
+        materialRecords[index].copyCoefficients(material);
+        userMaterials[index] = nullptr;
+    }
+}
+
 } // namespace qeva

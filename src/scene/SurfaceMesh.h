@@ -3,6 +3,7 @@
 #include "geometry/AABBTree4.h"
 #include "geometry/MeshSampler.h"
 #include "geometry/SimpleTriangleMesh.h"
+#include "platform/Atomic.h"
 #include "scene/GeometricAudioMaterial.h"
 
 namespace qeva {
@@ -27,12 +28,17 @@ struct SurfaceMesh {
     /// Brings the bands of every record up to date. The caller holds the pool lock, and has seen
     /// under it that this is still its geometry's content.
     void refreshMaterials(const FrequencyBands& bands, bool transmissionOn);
+    /// Before a material is destroyed: the records that follow it take a copy, and follow it no
+    /// more. Their bands stay until the next refresh. The caller holds the pool lock.
+    void keepCopyOf(const AudioMaterial& material);
 
     math::SimpleTriangleMesh triangleMesh;
-    /// The spectra as they were at the upload, and the bands as they are now.
+    /// The spectra as they were at the upload, or when their material was destroyed, and the bands
+    /// as they are now.
     ArrayList<GeometricAudioMaterial, uint32_t> materialRecords;
-    /// What each record's bands are made from; null for the record itself.
-    ArrayList<AudioMaterial*, uint32_t> userMaterials;
+    /// What each record's bands are made from; null for the record itself. The application's rays
+    /// read it without a lock.
+    ArrayList<Atomic<AudioMaterial*>, uint32_t> userMaterials;
     /// Its user data, which hits report, is the geometry's handle.
     math::AABBTree4<math::SimpleTriangleMesh> tree;
     MeshSampler sampler;

@@ -257,6 +257,28 @@ TEST(MeshMaterials, FollowOnlyThoseOfTheContextsPool) {
     EXPECT_EQ(written(qevAudio_GeometryWriteMeshData, mesh), file);
 }
 
+TEST(MeshMaterials, AreCopiedByEveryMeshWhenTheyAreDestroyed) {
+    World world;
+    const qevAudioMaterial going = meshes::material(world.context, 0.2f);
+    const qevAudioMaterial staying = meshes::material(world.context, 0.3f);
+    const qevAudioGeometry walls[] = {meshes::mesh(world.context, quadAhead, going),
+                                      meshes::emptyMesh(world.context),
+                                      meshes::mesh(world.context, quadAhead, staying),
+                                      meshes::mesh(world.context, quadAhead, going)};
+    qevAudio_MaterialSetFrequency(going, qevAudioMaterialProperty_Absorption, 1000, 0.6f);
+    ASSERT_EQ(qevAudio_DestroyMaterial(going), qevAudioSuccess);
+
+    const qevAudioGeometry likeTheCopy =
+        meshes::mesh(world.context, quadAhead, meshes::material(world.context, 0.6f));
+    for (const qevAudioGeometry wall : {walls[0], walls[3]}) {
+        const Shared<SurfaceMesh> content = contentOf(wall);
+        EXPECT_EQ(content->getUserMaterial(0), &content->getMaterial(0));
+        EXPECT_EQ(written(qevAudio_GeometryWriteMeshData, wall),
+                  written(qevAudio_GeometryWriteMeshData, likeTheCopy));
+    }
+    EXPECT_EQ(contentOf(walls[2])->getUserMaterial(0), staying);
+}
+
 /// A cube of 10 m, each side its own 20 × 20 quads and moved outwards by 0.3 mm.
 meshes::Faces looseCube(float unitsPerMetre) {
     meshes::Faces cube{{}, {}, qevAudioFaceType_Quads};

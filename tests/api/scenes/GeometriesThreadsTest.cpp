@@ -5,6 +5,7 @@
 #include "api/Meshes.h"
 #include "api/World.h"
 #include "engine/MeshPreprocessor.h"
+#include "engine/TestScene.h"
 #include "geometry/BumpyRoom.h"
 #include "platform/CountingAllocator.h"
 
@@ -61,6 +62,43 @@ TEST(GeometriesThreads, UploadWriteEditAndConvertAtOnce) {
         const auto& content = *static_cast<qeva::GeometricAudioMesh*>(mesh)->surfaceMesh;
         EXPECT_LT(content.triangleMesh.getTriangleCount(), 2000u);
         EXPECT_NEAR(content.sampler.totalArea, 352, 10); // of a box of 12 × 4 × 8 m
+    }
+}
+
+TEST(GeometriesThreads, KeepAMaterialThatIsDestroyedUnderUpdatesAndRays) {
+    TestScene t;
+    t.setProperty(qevAudioContextProperty_ListenerRayCount, 10);
+    t.addListener();
+    t.addSource({1, 0, 0});
+    const qevAudioGeometry room = meshes::emptyMesh(t.context);
+    t.addObject(room);
+    for (int round = 0; round < 10; ++round) {
+        const qevAudioMaterial material = meshes::material(t.context, 0.3f);
+        meshes::upload(room, meshes::box({-2, -2, -2}, {2, 2, 2}), material);
+        t.update();
+        qevAudioRay ray{};
+        ray.direction[0] = 1;
+        ray.tMax = 10;
+        ASSERT_TRUE(qevAudio_SceneTraceRayFirstHit(t.scene, &ray));
+        const qevAudioMaterial own = qevAudio_SceneGetRayInternalMaterial(t.scene, &ray);
+
+        std::atomic<bool> isDestroyed = false;
+        const std::jthread script([&] {
+            qevAudio_MaterialSetFrequency(material, qevAudioMaterialProperty_Absorption, 1000,
+                                          0.6f);
+            qevAudio_DestroyMaterial(material);
+            isDestroyed = true;
+        });
+        t.context->updateAsync(0.05f, t.scene);
+        do {
+            const qevAudioMaterial found = qevAudio_SceneGetRayMaterial(t.scene, &ray);
+            ASSERT_TRUE(found == material || found == own);
+            ASSERT_EQ(own->context, t.context); // every call on it reads this before it locks
+            std::this_thread::yield();
+        } while (!isDestroyed);
+        t.update();
+        const auto& bands = static_cast<qeva::GeometricAudioMaterial*>(own)->inBands<4>();
+        ASSERT_FLOAT_EQ(bands.reflection[0], 0.4f);
     }
 }
 

@@ -192,6 +192,26 @@ TEST(TracedSounds, WithARadiusAreOccludedByWallsBeforeTheirSurface) {
         }
 }
 
+TEST(TracedSounds, AreOccludedAsAWallsMaterialWasWhenItWasDestroyed) {
+    const auto heard = [](bool withWall) {
+        TracedWorld world(1);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -4);
+        if (withWall) {
+            const qevAudioMaterial material = world.material(0.5f);
+            world.add(world.wall(), material);
+            world.trace();
+            // No update sees this edit before the material goes.
+            qevAudio_AudioMaterialSetFrequency(material, qevAudioMaterialProperty_Transmission,
+                                               1000, 0.25f);
+            EXPECT_EQ(qevAudio_DestroyAudioMaterial(material), qevAudioSuccess);
+            EXPECT_EQ(world.material(1, 1), material) << "it takes the other's place";
+            world.trace();
+        }
+        return direct(world, 0, noise());
+    };
+    EXPECT_NEAR(std::sqrt(heard(true) / heard(false)), 0.51, 0.02);
+}
+
 // The room
 
 class TracedRoom : public testing::Test {
