@@ -1674,9 +1674,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  *
  * The traced room plays whole, reflections and reverberation, while early reflections or either
  * reverberation is on. It is about as loud as the feedback network of a like box, and 15 to 20 dB
- * below its convolution; qevAudio_SetSharedReverbWetLevel raises it. The reverb send still follows
- * the last static box, though that isn't heard. After a larger box than the default one, near
- * sounds send more: 15 dB more at 2 m after the 35 x 40 x 55 m of the mixer's bus effect.
+ * below its convolution; qevAudio_SetSharedReverbWetLevel raises it.
  *
  * While a context traces, the audio thread runs the first half of each update of its scene, and
  * allocates when a sound starts. A thread of low priority traces all the time. If you render faster

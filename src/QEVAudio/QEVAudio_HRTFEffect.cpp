@@ -133,9 +133,10 @@ void HRTFEffect::refreshEars(float gain, float offAxisAngle) {
     filter_.setIR(left, hrtf_.delays[0], right, hrtf_.delays[1]);
 }
 
-float HRTFEffect::reverbSendGain() const {
-    return settings.reverbSendLevel * settings.gain * hrtf_.nearFieldGain * distanceFactor_ *
-           roomSourceLevel_;
+float HRTFEffect::reverbSendGain() const { return tracedSendGain() * roomSourceLevel_; }
+
+float HRTFEffect::tracedSendGain() const {
+    return settings.reverbSendLevel * settings.gain * hrtf_.nearFieldGain * distanceFactor_;
 }
 
 float HRTFEffect::overallGain() const { return std::max(earGains_[0], earGains_[1]) / kHeadroom; }

@@ -75,8 +75,11 @@ public:
     const float* earGains() const { return earGains_; }
     /// How far the head dulls a near source at the left and right ear, 0 to 1.
     const float* earFilterAmounts() const { return hrtf_.earFilterAmounts; }
-    /// The gain of the input on its way to the late reverberation.
+    /// The gain of the input on its way to the box's late reverberation.
     float reverbSendGain() const;
+    /// The same for a traced room, without the box's level at that distance: the tracer finds the
+    /// level of its own room.
+    float tracedSendGain() const;
     /// How much a spread source covers of a pattern of 81 harmonics.
     float calculateSphericalHarmonicProjection(const float* pattern) const;
 

@@ -144,7 +144,7 @@ void SoundRendering::updateOcclusion(bool starts) {
 /// The send undoes the host's distance attenuation. When a source jumps away, the host takes a
 /// block to ramp its gain down, so the send rises a block later.
 float SoundRendering::updateRoomLevel() {
-    const float gain = sound_.voice.reverbSendGain();
+    const float gain = tracing_ ? sound_.voice.tracedSendGain() : sound_.voice.reverbSendGain();
     const float before = std::exchange(sound_.sendGain, gain);
     const bool firstBlock = sound_.tailSamples <= 0;
     return firstBlock ? gain : std::min(gain, before);

@@ -214,6 +214,43 @@ TEST(TracedSounds, AreOccludedAsAWallsMaterialWasWhenItWasDestroyed) {
 
 // The room
 
+/// The energy of the traced room at each ear, while sound 0 plays for a third of a second.
+std::array<double, 2> roomAtTheEars(TracedWorld& world) {
+    world.enable(qevAudioEnable_LateReverberation);
+    world.traceOnlyByHand();
+    world.trace(3);
+    std::array<double, 2> ears{};
+    for (int block = 0; block < 32; ++block) {
+        world.render(0, noise(block));
+        sharedReverb(world);
+        ears[0] += energy(world.left);
+        ears[1] += energy(world.right);
+    }
+    return ears;
+}
+
+TEST(TracedRooms, AreAsLoudAsTheWetLevelSaysWhateverBoxWasSetBefore) {
+    const auto level = [](meshes::Point boxSize, float wetLevel) {
+        TracedWorld world(1);
+        const auto [width, height, depth] = boxSize;
+        const qevAudioBoxRoomParameters box{sizeof box, 0.5f, 0.5f,  0.5f,   0.5f,
+                                            0.5f,       0.5f, width, height, depth};
+        if (width > 0) {
+            EXPECT_EQ(qevAudio_SetSimpleBoxRoomParameters(world.context, &box), qevAudioSuccess);
+        }
+        qevAudio_SetSharedReverbWetLevel(world.context, wetLevel);
+        world.add(world.room());
+        qevAudio_SetAudioSourcePos(world.context, 0, 2, 0, 0);
+        const auto [left, right] = roomAtTheEars(world);
+        return decibels(left + right);
+    };
+    const double withoutABox = level({}, 1);
+    EXPECT_NEAR(withoutABox, 10.4, 1.5); // measured with the send that the default box gets
+    EXPECT_NEAR(level({200, 200, 200}, 1), withoutABox, 1.5);
+    EXPECT_NEAR(level({35, 40, 55}, 1), withoutABox, 1.5); // the mixer's
+    EXPECT_NEAR(level({}, 4), withoutABox + decibels(4 * 4), 0.01);
+}
+
 class TracedRoom : public testing::Test {
 protected:
     TracedRoom() {
