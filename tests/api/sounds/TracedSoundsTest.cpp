@@ -251,6 +251,28 @@ TEST(TracedRooms, AreAsLoudAsTheWetLevelSaysWhateverBoxWasSetBefore) {
     EXPECT_NEAR(level({}, 4), withoutABox + decibels(4 * 4), 0.01);
 }
 
+TEST(TracedRooms, AreLouderAtTheEarThatIsTurnedToAWall) {
+    const struct {
+        int wallAxis; ///< It stands 2 m along that one.
+        meshes::Point forward, up;
+        bool isOnTheRight;
+    } cases[] = {{0, {0, 0, -1}, {0, 1, 0}, true},
+                 {0, {0, 0, 1}, {0, 1, 0}, false},
+                 {1, {0, 0, -1}, {-1, 0, 0}, true},
+                 {2, {1, 0, 0}, {0, 1, 0}, true}};
+    for (const auto& [wallAxis, forward, up, isOnTheRight] : cases) {
+        TracedWorld world(1);
+        meshes::Faces wall = meshes::quad({2, -9, -9}, {2, 9, -9}, {2, 9, 9}, {2, -9, 9});
+        for (meshes::Point& corner : wall.vertices) std::swap(corner[0], corner[wallAxis]);
+        world.add(wall);
+        const auto [x, y, z] = forward;
+        qevAudio_SetListenerVectors(world.context, 0, 0, 0, x, y, z, up[0], up[1], up[2]);
+        qevAudio_SetAudioSourcePos(world.context, 0, x, y, z);
+        const auto [left, right] = roomAtTheEars(world);
+        EXPECT_GT(decibels(isOnTheRight ? right / left : left / right), 3) << wallAxis;
+    }
+}
+
 class TracedRoom : public testing::Test {
 protected:
     TracedRoom() {
