@@ -239,13 +239,15 @@ TEST(Floor, ReflectsTheSameFromASourceOfAnyKindAndScale) {
             addFloor(t, t.material({0.8f}));
             GeometricAudioSource* source =
                 t.addSource({0, 2, 0}, kind == "sphere" ? 0.2f / scale : 0);
+            source->gain = 0.5f;
+            source->indirectProbability = 0.5f; // the connections that are made count twice
             source->transform.basis = scaledBy(scale, scale, scale);
             if (kind == "shape") {
                 source->geometry = meshes::sphere(t.context, {0, 0, 0}, 0.2f / scale);
                 source->flags |= qevAudioSourceFlag_Shape;
             }
             t.update();
-            EXPECT_WITHIN(t.energy(), floorEnergy, 0.03) << kind << " " << scale;
+            EXPECT_WITHIN(t.energy(), 0.25 * floorEnergy, 0.03) << kind << " " << scale;
         }
 }
 
@@ -257,16 +259,18 @@ TEST(Floor, IsReachedAndHeardByTheDirectivitiesOfBoth) {
         bool ofListener;
         AffineTransform::Basis axes;
         double gain;
-    } cases[] = {{false, down, 0.85}, {true, down, 0.85}, {false, up, 0}, {true, up, 0}};
-    for (const auto& [ofListener, axes, gain] : cases) {
+        float sourceRadius = 0;
+    } cases[] = {{false, down, 0.85}, {true, down, 0.85},        {false, up, 0},
+                 {true, up, 0},       {false, down, 0.85, 0.2f}, {false, up, 0, 0.2f}};
+    for (const auto& [ofListener, axes, gain, sourceRadius] : cases) {
         ReflectingScene t(false);
         addFloor(t, t.material({0.8f}));
-        AudioTransducer* directional = t.addSource({0, 2, 0});
+        AudioTransducer* directional = t.addSource({0, 2, 0}, sourceRadius);
         if (ofListener) directional = t.scene->listeners[0];
         directional->directivity = &lobe;
         directional->transform.basis = axes;
         t.update();
-        EXPECT_NEAR(t.energy() / floorEnergy, gain, 0.02) << ofListener;
+        EXPECT_NEAR(t.energy() / floorEnergy, gain, 0.02) << ofListener << " " << sourceRadius;
     }
 }
 
@@ -435,6 +439,12 @@ TEST_P(Box, MakesOneEarlyReflectionOfEachWallAndOfEachTwo) {
     t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 3);
     t.update();
     EXPECT_EQ(t.pair().earlyIR.entries.size(), 6u + 15u);
+
+    // However a path of two reflections is found, it is an early one.
+    IndirectThreadData worker;
+    worker.random = math::RandomFloats(1);
+    for (const auto& contribution : traceByHand(t, worker, 100, 2, GetParam()))
+        ASSERT_NE(contribution.pathKey, 0u);
 }
 
 TEST_P(Box, CarriesSoundRoundAScreenButNotThroughAWall) {
