@@ -7,6 +7,8 @@ namespace qeva {
 namespace {
 
 using testing::Each;
+using testing::FloatNear;
+using testing::Pointwise;
 
 /// What the application gets, at 4 bands and order 3; it begins as −1 throughout.
 struct Answer {
@@ -60,6 +62,12 @@ TEST_F(DirectSound, TheQueryGivesGainsDirectionDelayAndDopplerShift) {
         EXPECT_EQ(refused.result, qevAudioError_Unknown);
         refused.expectAll(-1);
     }
+
+    // The air damps by the metre, whatever the scene's unit is.
+    scene->unitScale = 0.01f;
+    source->transform.translation = {0, 0, -200};
+    update();
+    EXPECT_THAT(Answer(source, listener).gains, Pointwise(FloatNear(1e-6f), answer.gains));
 }
 
 TEST_F(DirectSound, ASourceKeepsARecordForEachListenerWhileThatLives) {
