@@ -4,7 +4,8 @@
  * There are two ways in, each with a context of its own kind:
  *
  *   Numbered sounds  Binaural rendering of each sound through an HRTF, for one listener, in a box
- *                    room or among your own geometry. Start here, and with examples/hello.c.
+ *                    room or among your own geometry. Start here, with examples/hello.c and
+ *                    examples/walls.c.
  *   Scenes           The propagation engine itself: ray-traced occlusion and reverberation between
  *                    any number of sources and listeners. See examples/scene.cpp.
  *
@@ -1664,7 +1665,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  *
  * Give a context the walls of your world: they occlude its sounds, and form the rooms in which
  * these reverberate. With the default reflection model, a context traces while it has any geometry.
- * The dynamic box finds its walls there, too.
+ * The dynamic box finds its walls there, too. examples/walls.c shows all that it takes.
  *
  * Geometry is in application units and in the axes of sounds, -z ahead. Unity has +z ahead, so a
  * script negates the z of its vertices and transforms.

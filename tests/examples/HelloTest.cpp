@@ -1,9 +1,9 @@
 #include <gtest/gtest.h>
 
-#include <cmath>
-#include <cstdio>
 #include <fstream>
 #include <iterator>
+
+#include "examples/Recording.h"
 
 namespace {
 
@@ -13,19 +13,11 @@ std::string textOf(const std::string& name) {
 }
 
 TEST(Hello, PlaysASecondOnTheRight) {
-    FILE* output = popen(HELLO_PROGRAM, "r");
-    ASSERT_TRUE(output);
-    int frames = 0;
-    double left = 0, right = 0;
-    for (float ears[2]; std::fread(ears, sizeof ears, 1, output) == 1; ++frames) {
-        left += ears[0] * ears[0];
-        right += ears[1] * ears[1];
-    }
-    EXPECT_EQ(pclose(output), 0);
-    ASSERT_EQ(frames, 48000);
+    const Recording hello(HELLO_PROGRAM);
+    ASSERT_EQ(hello.seconds(), 1);
     // Noise within ±0.1 is at -25 dB, and the nearer ear hears it about as it is.
-    EXPECT_NEAR(10 * std::log10(right / frames), -25, 6);
-    EXPECT_GT(10 * std::log10(right / left), 6);
+    EXPECT_NEAR(hello.level(1, 0, 1), -25, 6);
+    EXPECT_LT(hello.leftOverRight(0, 1), -6);
 }
 
 TEST(Hello, IsTheProgramThatTheReadmeShows) {

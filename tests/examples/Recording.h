@@ -4,13 +4,25 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstdio>
 #include <cstdlib>
 #include <fstream>
-#include <iterator>
+#include <vector>
 
-/// Runs an example and reads the samples that it writes into a file of this name.
+/// Runs an example and keeps the stereo sound that it makes.
 class Recording {
 public:
+    /// Of one that writes raw floats to the standard output.
+    explicit Recording(const std::string& program) {
+        FILE* output = popen(program.c_str(), "r");
+        EXPECT_TRUE(output);
+        if (!output) return;
+        for (float sample; std::fread(&sample, sizeof sample, 1, output) == 1;)
+            samples_.push_back(sample);
+        EXPECT_EQ(pclose(output), 0);
+    }
+
+    /// Of one that writes a WAV file, which gets this name.
     Recording(const std::string& program, const std::string& name) {
         const std::string path = testing::TempDir() + name;
         const std::string command = program + " " + path + " > /dev/null";
@@ -18,10 +30,8 @@ public:
         std::ifstream file(path, std::ios::binary);
         constexpr int headerLength = 44;
         file.ignore(headerLength);
-        const std::string bytes(std::istreambuf_iterator<char>(file), {});
-        samples_.resize(bytes.size() / sizeof(int16_t));
-        std::copy_n(bytes.data(), samples_.size() * sizeof(int16_t),
-                    reinterpret_cast<char*>(samples_.data()));
+        for (int16_t sample; file.read(reinterpret_cast<char*>(&sample), sizeof sample);)
+            samples_.push_back(sample / 32768.0f);
     }
 
     bool operator==(const Recording&) const = default;
@@ -35,7 +45,7 @@ public:
     double level(int ear, double from, double to) const {
         double energy = 0;
         for (auto i = size_t(from * 48000); i < size_t(to * 48000); ++i) {
-            const double sample = samples_.at(2 * i + ear) / 32768.0;
+            const double sample = samples_.at(2 * i + ear);
             energy += sample * sample;
         }
         return 10 * std::log10(energy / ((to - from) * 48000) + 1e-12);
@@ -43,9 +53,9 @@ public:
     /// In decibels below full level.
     double peak() const {
         const auto [lowest, highest] = std::ranges::minmax(samples_);
-        return 20 * std::log10(std::max<int>(-lowest, highest) / 32768.0);
+        return 20 * std::log10(std::max(-lowest, highest));
     }
 
 private:
-    std::vector<int16_t> samples_;
+    std::vector<float> samples_;
 };

@@ -42,6 +42,19 @@ TEST(Walk, SoundsAsItSaysAndTheSameEachTime) {
     EXPECT_NEAR(2 * 60 / fallInTwoSeconds, 3.67, 0.5);
 }
 
+/// The wall hides the sound from 1.5 s to 3.5 s. How many rays find the room depends on the
+/// machine.
+TEST(WallsExample, OnlyTheRoomIsHeardOfASoundBehindTheWall) {
+    const Recording walls(WALLS_PROGRAM);
+    ASSERT_EQ(walls.seconds(), 5);
+    EXPECT_LT(walls.peak(), 0);
+    EXPECT_GT(walls.leftOverRight(0.5, 1.4), 4);
+    EXPECT_LT(walls.leftOverRight(3.7, 4.6), -4);
+    // In the open it would be no fainter here than before. With a wet level of 1 the room would be
+    // another 12 dB down.
+    EXPECT_NEAR(walls.level(left, 2.2, 3.2) - walls.level(left, 0.5, 1.4), -10, 5);
+}
+
 TEST(SceneExample, KnocksAreHeardOnTheRightAndTheRoomRings) {
     const Recording scene(SCENE_PROGRAM, "scene.wav");
     ASSERT_GT(scene.seconds(), 2);
