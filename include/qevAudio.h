@@ -136,7 +136,9 @@ QEV_AUDIO_RECORD(qevAudioSpatializerContextConfiguration, 16, BufferLength, 12);
 
 /* Without a configuration the context still has to be initialised. If only the initialisation
  * fails, `context` is valid all the same and may be initialised again. Both steps return
- * qevAudioError_AllocationFailed when memory runs out. `clientType` isn't used. */
+ * qevAudioError_AllocationFailed when the voices find no memory. But each context also has a
+ * propagation engine, and when memory runs out in there, now or later, the process ends.
+ * `clientType` isn't used. */
 QEV_AUDIO_API qevAudioResult qevAudio_CreateContext(
     qevAudioContext_** context, const qevAudioSpatializerContextConfiguration* configuration,
     int32_t clientType);
@@ -196,7 +198,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetInternalContext(qevAudioContext_* conte
 
 /* Rendering */
 
-/* Bits that say what became of a block. */
+/* Bits that say what became of a block. In the mix-in, Silent tells of the room alone: the
+ * application's field, and the last few milliseconds of the decoder, may be added all the same. */
 enum {
     qevAudioStatus_Silent = 1,  /* nothing sounds any more; with Rendered: this was the last */
     qevAudioStatus_Rendered = 2 /* there is sound in the block */
@@ -241,7 +244,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_MixInSharedReverbAndInterleavedAmbi(qevAud
                                                                           float* stereo);
 
 /* The wet level: a linear gain of the late reverberation, or of all reflected sound of a traced
- * room; by default 1. */
+ * room; by default 1. At that a traced room is much drier than a real one. At 4 (+12 dB), the
+ * clarity of a measured seminar room and of an auditorium came out within 2 dB in every octave. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetSharedReverbWetLevel(qevAudioContext_* context,
                                                               float level);
 QEV_AUDIO_API qevAudioResult qevAudio_GetSharedReverbWetLevel(qevAudioContext_* context,
@@ -315,7 +319,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetAudioReverbSendLevel(qevAudioContext_* 
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioReverbSendLevel(qevAudioContext_* context,
                                                               int32_t sound, float* level);
 
-/* The near field: metres within which the head shadows a source more; by default 1. */
+/* The near field: metres within which the head shadows a source more; by default 1. The reverb send
+ * falls in there too: by 14 dB at 0.5 m, and by 45 dB at 0.15 m. For the player's own voice or gun,
+ * set this to 0.1, and place the sound no nearer than that. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t sound,
                                                            float distance);
 
@@ -338,7 +344,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetSourceUpdatePeriod(qevAudioContext_* co
 QEV_AUDIO_API qevAudioResult qevAudio_SetUnitScale(qevAudioContext_* context, float metres);
 QEV_AUDIO_API qevAudioResult qevAudio_GetUnitScale(qevAudioContext_* context, float* metres);
 
-/* By default at the origin, looking ahead, upright. */
+/* By default at the origin, looking ahead, upright. For tracing, the listener is a sphere with a
+ * radius of 10 cm, and hears through a wall that is nearer than that. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetListenerVectors(qevAudioContext_* context, float positionX,
                                                          float positionY, float positionZ,
                                                          float forwardX, float forwardY,
@@ -350,7 +357,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetListenerVectors(qevAudioContext_* conte
                                                          float* forwardY, float* forwardZ,
                                                          float* upX, float* upY, float* upZ);
 
-/* The beginning of a head tracker's record. Its rotation turns +z into where the head faces. */
+/* The beginning of a head tracker's record. Its rotation counts with +z ahead, and turns that into
+ * where the head faces: ahead without any, and to the right after +90 degrees about y. */
 typedef struct qevAudioPoseStatef {
     float orientation[4]; /* a quaternion: x, y, z, w */
     float position[3];    /* as everywhere, -z ahead */
@@ -486,7 +494,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetRaycastHits(qevAudioContext_* context,
 
 /* Rendering updates the room by itself. These two do it when nothing is rendered, or faster than
  * real time: for the time since the last update, or for `seconds`. They also update the traced
- * scene, and wait for it. */
+ * scene, and wait for it. That is a whole update for each call, so one for each block renders four
+ * times slower than real time; once in 50 ms of sound is enough. */
 QEV_AUDIO_API qevAudioResult qevAudio_UpdateRoomModelBlocking(qevAudioContext_* context);
 QEV_AUDIO_API qevAudioResult qevAudio_UpdateRoomModelBlockingNonRealTime(qevAudioContext_* context,
                                                                          float seconds);
@@ -499,7 +508,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_UpdateRoomModelInternalNonRealtime(qevAudi
 typedef struct qevAudioAmbisonicStream qevAudioAmbisonicStream;
 
 enum {
-    qevAudioAmbisonicFormat_FuMa = 0, /* up to order 3; beyond, channels are as in ambiX */
+    /* FuMa's weight of W, and its order of channels up to order 3. All else is as in ambiX. */
+    qevAudioAmbisonicFormat_FuMa = 0,
     qevAudioAmbisonicFormat_AmbiX = 1 /* ACN order, SN3D */
 };
 
@@ -545,7 +555,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetAmbisonicRenderMode(qevAudioAmbisonicSt
 QEV_AUDIO_API qevAudioResult qevAudio_GetAmbisonicRenderMode(qevAudioAmbisonicStream* stream,
                                                              int32_t* mode);
 
-/* Encodes a sound from a direction as an interleaved ambisonic field of order 1 to 8. */
+/* Encodes a sound from a direction as an interleaved ambisonic field of order 1 to 8, which
+ * overwrites the output. */
 QEV_AUDIO_API qevAudioResult qevAudio_MonoToAmbisonic(const float* input, int32_t format,
                                                       int32_t order, float* output, int32_t frames,
                                                       float x, float y, float z);
@@ -654,7 +665,8 @@ QEV_AUDIO_API qevAudioResult qevAudioProfilerSetNumAmbisonicSounds(qevAudioConte
 
 /* Tracing; see "The geometry of numbered sounds" at the end. */
 
-/* Scales the number of rays, 0 to 2; by default 1. */
+/* Scales the number of rays, 0 to 2; by default 1. That number also follows the time there is for
+ * tracing, which largely cancels this. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetPropagationQuality(qevAudioContext_* context,
                                                             float quality);
 /* Restricts the engine's threads to the processors whose bits are set. */
@@ -783,6 +795,10 @@ QEV_AUDIO_API void qevAudioShared_Memcpy(void* destination, const void* source, 
  * sources close together. A pair is heard by convolution with its impulse response, or
  * parametrically: as early reflections and a feedback network with the traced reverberation time.
  *
+ * Traced sound, that of numbered sounds too, is not to physical scale. Air absorbs a quarter as
+ * much as real air, so treble rings longer. Reflections carry a quarter of the energy of real ones,
+ * and the tail that is heard lies another 4.8 dB below the intensity response of a scene's result.
+ *
  * Any thread may create and destroy objects, and change the settings of a context. Change one
  * object or scene from one thread at a time, and not while qevAudio_SceneUpdate or
  * qevAudio_SceneUpdateAsync runs for a scene that holds it.
@@ -822,27 +838,29 @@ QEV_AUDIO_API qevAudioResult qevAudio_DestroyContext2(qevAudioPropagationContext
 
 typedef uint32_t qevAudioContextProperty;
 enum {
-    qevAudioContextProperty_QualityScale = 0, /* scales every number of rays; above 0 */
-    qevAudioContextProperty_ThreadCount = 1,  /* threads that trace paths; 1 to 64 */
-    /* The share of the time between updates that tracing may use; above 0, at most 1. */
+    /* Scales every number of rays; above 0, by default 1. */
+    qevAudioContextProperty_QualityScale = 0,
+    qevAudioContextProperty_ThreadCount = 1, /* threads that trace paths; 1 to 64, by default 1 */
+    /* The share of the time between updates that tracing may use; above 0, at most 1, which is the
+     * default. */
     qevAudioContextProperty_TimeBudgetFraction = 2,
     /* These three are the configuration's, and can't be set. */
     qevAudioContextProperty_FrequencyBandCount = 3,
     qevAudioContextProperty_DirectSHOrder = 4,
     qevAudioContextProperty_ReverbSHOrder = 5,
-    qevAudioContextProperty_GainScale = 6, /* of everything that is heard */
+    qevAudioContextProperty_GainScale = 6, /* of everything that is heard; by default 1 */
     /* Rays of an update, and segments that their paths may have; at least 1. A listener whose paths
      * end early, as in the open, gets more of them. Whatever is set, an update traces at most 2^24
      * paths from a listener, 2^16 segments of a path, and 2^22 segments from the sources of a pair,
      * which it keeps in memory: 80 to 112 bytes each. The direct count is held to 2^20. */
-    qevAudioContextProperty_DirectRayCount = 7,
-    qevAudioContextProperty_ListenerRayCount = 8,
-    qevAudioContextProperty_ListenerMaxPathSegments = 9,
-    qevAudioContextProperty_SourceRayCount = 10,
-    qevAudioContextProperty_SourceMaxPathSegments = 11,
-    /* Seconds that the part of an update on the caller's thread may take. */
+    qevAudioContextProperty_DirectRayCount = 7,          /* by default 500 */
+    qevAudioContextProperty_ListenerRayCount = 8,        /* by default 500 */
+    qevAudioContextProperty_ListenerMaxPathSegments = 9, /* by default 200 */
+    qevAudioContextProperty_SourceRayCount = 10,         /* by default 100 */
+    qevAudioContextProperty_SourceMaxPathSegments = 11,  /* by default 10 */
+    /* Seconds that the part of an update on the caller's thread may take; by default 0.0005. */
     qevAudioContextProperty_SyncTimeBudget = 12,
-    qevAudioContextProperty_UpdateInterval = 13 /* seconds between updates */
+    qevAudioContextProperty_UpdateInterval = 13 /* seconds between updates; by default 0.05 */
 };
 
 /* A value beyond a limit becomes the limit; counts lose their fraction. A change takes effect at
@@ -927,6 +945,9 @@ QEV_AUDIO_RECORD(qevAudioRay, 96, geometryIndex, 80);
 /* An application's own way to trace rays. Set `primitiveIndex` if the ray hits; with a first hit
  * also set `tMax`, `normal` and `hitGeometry`. Called from several threads at once.
  *
+ * A hit must be found to within 0.1 mm, or paths leave the room through its walls: an error of
+ * 0.3 mm takes most of the reverberation away.
+ *
  * `hitGeometry` is null, or points to a record that has qevAudioGeometryFlag_* in the four bytes
  * from byte 4 on, as a qevAudioGeometry does. With null the surface is thin. */
 typedef void (*qevAudioRayFunction)(const void* userData, qevAudioRay* ray);
@@ -1007,11 +1028,13 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneGetUserData(qevAudioScene scene, void
 QEV_AUDIO_API qevAudioResult qevAudio_SceneUpdate(qevAudioScene scene, float seconds);
 
 /* The same, with most of the work on a thread of the engine. While that is still busy with the last
- * update, a call returns without waiting: rays and the direct sound follow the changes at once, and
- * reflected sound, settings, materials and the result with the next call that finds it idle.
+ * update, a call returns without waiting. Rays, and the direct sound of parametric pairs, then
+ * follow the changes at once. The direct sound of convolved pairs, reflected sound, settings,
+ * materials and the result follow with the next call that finds the thread idle.
  *
- * There is no reverberation until a scene's first update has ended, which with many sources can
- * take seconds. */
+ * A new source is heard dry until that thread has ended an update with it, and one with its own
+ * output is silent until then. That takes tenths of a second, and in a scene's first update with
+ * many sources it can take seconds. So keep sources in the scene for short sounds. */
 QEV_AUDIO_API qevAudioResult qevAudio_SceneUpdateAsync(qevAudioScene scene, float seconds);
 
 /* Waits until the engine's thread has finished the scene's update. */
@@ -1337,7 +1360,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_ListenerGetPropertyfv(qevAudioListener lis
                                                             uint32_t property, float* values);
 
 enum {
-    qevAudioListenerProperty_Radius = 2, /* by default 0.1 */
+    /* By default 0.1. A listener hears through a wall that is nearer than this. */
+    qevAudioListenerProperty_Radius = 2,
     qevAudioListenerProperty_Diameter = 3,
     /* 5 and 7 are kept for the application and have no effect. */
     /* dB; by default 40. It also says how faint a sound may be and still be heard: impulse
@@ -1538,7 +1562,8 @@ QEV_AUDIO_RECORD(qevAudioMeshGroup, 28, material, 20);
 QEV_AUDIO_RECORD(qevAudioMesh, 80, groupCount, 72);
 
 /* Welds vertices that lie within 1 mm (or `maxError`, if that is less) of each other, and removes
- * the detail that sound doesn't need. The borders between materials stay. */
+ * the detail that sound doesn't need. The borders between materials stay. Surfaces move a little,
+ * which can open a sealed building where they only touched. */
 enum { qevAudioMeshSimplificationFlag_Simplify = 0x1 };
 
 typedef struct qevAudioMeshSimplificationParameters {
@@ -1679,9 +1704,15 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  *
  * While a context traces, the audio thread runs the first half of each update of its scene, and
  * allocates when a sound starts. A thread of low priority traces all the time. If you render faster
- * than real time, call qevAudio_UpdateRoomModelBlockingNonRealTime for each block. A sound that
- * starts is traced from its first block if it is the first one rendered in that block or one of
- * four more; further ones follow a block later.
+ * than real time, wait for it with qevAudio_UpdateRoomModelBlockingNonRealTime.
+ *
+ * A sound that starts is occluded from its first block. But where each sound is placed just before
+ * it is rendered, as in a mixer, that holds for the first one rendered in a block and for four more
+ * that start in it. Further ones begin unoccluded, and glide down over half a second.
+ *
+ * A sound that starts on its own, away from those that play, gets its room 40 to 100 ms late, since
+ * that has to be traced first. One that is placed in every block, also while it is silent, and
+ * isn't reset, has its room at once.
  *
  * All of this works before the context is initialised. One thread at a time uses a geometry. The
  * geometries and materials that are left end with their context.
@@ -1706,7 +1737,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryUploadMeshArrays(
     qevAudioScalarType indexType, const qevAudioMeshGroup* groups, uint64_t groupCount);
 
 /* As qevAudioVectorProperty_Transform: three axes and the position, in four numbers each. One that
- * isn't finite fails without a log line. */
+ * isn't finite fails without a log line.
+ *
+ * When one geometry moves, the tree over all of them is rebuilt on the audio thread: 0.3 ms for
+ * 1000, and 2 to 3 ms for 5000. Merge what stands still. */
 QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometrySetTransform(qevAudioAudioGeometry* geometry,
                                                                 const float transform[16]);
 QEV_AUDIO_API qevAudioResult qevAudio_AudioGeometryGetTransform(qevAudioAudioGeometry* geometry,
