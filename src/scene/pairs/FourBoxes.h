@@ -39,7 +39,8 @@ inline FourBoxes unionOf(const FourBoxes& a, const FourBoxes& b) {
 
 /// How far two room boxes are the same room.
 struct RoomOverlap {
-    RoomOverlap(const FourBoxes& a, const FourBoxes& b) : larger(max(a.volume(), b.volume())) {
+    RoomOverlap(const FourBoxes& a, const FourBoxes& b)
+        : smaller(min(a.volume(), b.volume())), larger(max(a.volume(), b.volume())) {
         const auto common = [&](size_t axis) {
             return min(a.high[axis], b.high[axis]) - max(a.low[axis], b.low[axis]);
         };
@@ -53,8 +54,8 @@ struct RoomOverlap {
 
     /// A mask. Boxes that only touch do meet: a point in the open has a point as its room.
     math::Vector4 meet;
-    /// The volume that both have in common, and that of the larger one.
-    math::Vector4 shared, larger;
+    /// The volume that both have in common, and their own.
+    math::Vector4 shared, smaller, larger;
 };
 
 /// How large a box looks from the centre of another. The tangent of half the angle that it subtends

@@ -66,6 +66,7 @@ public:
     }
 
     uint32_t count() const { return count_; }
+    const math::Range<Vector4>& first() const { return first_; }
     math::Range<Vector4> mean() const { return meanOf(sum_, count_); }
     /// Of all but one, who must not be alone.
     math::Range<Vector4> meanWithout(const SceneSourceData& member) const {
@@ -99,6 +100,11 @@ bool splitSourceCluster(const PairUpdate& update, const SceneSourceData& source,
                         const MemberRooms& rooms) {
     const RoomOverlap withOthers(source.room.box, rooms.meanWithout(source));
     if (!maskBits(withOthers.isAtLeast(tuning::clusterSplitOverlap))) return true;
+    // When several leave together, the others' mean spans both rooms too. One member's box is
+    // noisier than a mean, so it only counts if the two lie side by side.
+    const RoomOverlap withFirst(source.room.box, rooms.first());
+    if (withFirst.shared.x() < tuning::clusterSplitOverlap * withFirst.smaller.x()) return true;
+
     math::Range<Vector4> bounds = pair.bounds;
     grow(bounds, source.worldBox);
     return !maskBits(ApparentSize(bounds, listener.worldBox)

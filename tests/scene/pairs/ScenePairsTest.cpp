@@ -192,18 +192,19 @@ TEST_F(Pairs, AMemberThatGoesToAnotherRoomLeavesEvenInTheSameDirection) {
 }
 
 TEST(HeardPairs, LetASourceThatGoesThroughAWallTakeItsReverberationAlong) {
-    enum class Goes { first, second, neither };
-    for (const Goes goes : {Goes::first, Goes::second, Goes::neither}) {
-        SCOPED_TRACE(int(goes));
+    // A letter for each source: it stays, walks about the room, or goes through the wall.
+    for (const std::string_view plan : {"gs", "sg", "ws", "ssgg", "gsgsgs"}) {
+        SCOPED_TRACE(plan);
         HeardScene t;
         t.setProperty(qevAudioContextProperty_ListenerRayCount, 20);
         t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 20);
         t.addMesh(meshes::box({0, 0, 0}, {8, 3, 5}));
         t.addMesh(meshes::quad({4, 0, 0}, {4, 3, 0}, {4, 3, 5}, {4, 0, 5}));
         const qevAudioListener listener = t.addListener({0.5f, 1.5f, 2.5f});
-        const qevAudioSource sources[] = {t.addSource({3.7f, 1.5f, 2.5f}),
-                                          t.addSource({3.7f, 1.5f, 2.6f})};
-        const qevAudioSource talker = sources[goes == Goes::second];
+        std::vector<qevAudioSource> sources;
+        for (size_t i = 0; i < plan.size(); ++i)
+            sources.push_back(t.addSource({3.7f, 1.5f, 2.5f + 0.05f * float(i)}));
+        const qevAudioSource talker = sources[plan.find_first_not_of('s')];
         const signals::Samples speech = signals::noise(2400);
         const auto heardAfter = [&](int updates) {
             double energy = 0;
@@ -216,9 +217,10 @@ TEST(HeardPairs, LetASourceThatGoesThroughAWallTakeItsReverberationAlong) {
 
         const double inTheRoom = heardAfter(10);
         ASSERT_EQ(t.asyncCopy().pairs.size(), 1u);
-        talker->transform.translation = {goes == Goes::neither ? 3.1f : 4.3f, 1.5f, 2.5f};
+        for (size_t i = 0; i < plan.size(); ++i)
+            if (plan[i] != 's') sources[i]->transform.translation[0] = plan[i] == 'w' ? 3.1f : 4.3f;
         const double later = heardAfter(140);
-        if (goes == Goes::neither) {
+        if (plan == "ws") {
             ASSERT_EQ(t.asyncCopy().pairs.size(), 1u);
             EXPECT_EQ(t.asyncCopy().pairs[0]->updateCount, 150u);
         } else {
