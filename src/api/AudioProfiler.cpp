@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <charconv>
 #include <cstring>
+#include <optional>
 
 namespace {
 
@@ -19,9 +20,37 @@ constexpr size_t kMaxPacketBytes = 4096;
 /// How often the load is reported.
 constexpr int64_t kWindowNanoseconds = 500'000'000;
 
-/// Drops a datagram that announces a packet of more fragments than bytes. The library would take a
-/// bit for each, up to 128 KB for a packet, and counts that against none of its limits.
-int dropCountlessFragments(ENetHost* host, ENetEvent*) {
+/// The length of the data after a command, or nothing if it would take memory that the library
+/// counts against none of its limits: an empty packet has its record all the same, and a bit is
+/// kept for each fragment that is announced, up to 128 KB for a packet.
+std::optional<size_t> countedDataLength(const ENetProtocol& command) {
+    enet_uint16 length;
+    switch (command.header.command & ENET_PROTOCOL_COMMAND_MASK) {
+        case ENET_PROTOCOL_COMMAND_SEND_RELIABLE:
+            length = command.sendReliable.dataLength;
+            break;
+        case ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE:
+            length = command.sendUnreliable.dataLength;
+            break;
+        case ENET_PROTOCOL_COMMAND_SEND_UNSEQUENCED:
+            length = command.sendUnsequenced.dataLength;
+            break;
+        case ENET_PROTOCOL_COMMAND_SEND_FRAGMENT:
+        case ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE_FRAGMENT:
+            if (ENET_NET_TO_HOST_32(command.sendFragment.fragmentCount) >
+                ENET_NET_TO_HOST_32(command.sendFragment.totalLength))
+                return {};
+            length = command.sendFragment.dataLength;
+            break;
+        default:
+            return 0;
+    }
+    if (length == 0) return {};
+    return ENET_NET_TO_HOST_16(length);
+}
+
+/// Sees each datagram before the library does, and returns 1 to drop it.
+int dropUncountedPackets(ENetHost* host, ENetEvent*) {
     const enet_uint8* const data = host->receivedData;
     const size_t length = host->receivedDataLength;
     const bool hasTime = length > 0 && data[0] << 8 & ENET_PROTOCOL_HEADER_FLAG_SENT_TIME;
@@ -31,25 +60,9 @@ int dropCountlessFragments(ENetHost* host, ENetEvent*) {
         std::memcpy(&command, data + at, std::min(sizeof command, length - at));
         const enet_uint8 kind = command.header.command & ENET_PROTOCOL_COMMAND_MASK;
         if (kind == ENET_PROTOCOL_COMMAND_NONE || kind >= ENET_PROTOCOL_COMMAND_COUNT) break;
-        at += enet_protocol_command_size(kind);
-        switch (kind) {
-            case ENET_PROTOCOL_COMMAND_SEND_FRAGMENT:
-            case ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE_FRAGMENT:
-                if (ENET_NET_TO_HOST_32(command.sendFragment.fragmentCount) >
-                    ENET_NET_TO_HOST_32(command.sendFragment.totalLength))
-                    return 1;
-                at += ENET_NET_TO_HOST_16(command.sendFragment.dataLength);
-                break;
-            case ENET_PROTOCOL_COMMAND_SEND_RELIABLE:
-                at += ENET_NET_TO_HOST_16(command.sendReliable.dataLength);
-                break;
-            case ENET_PROTOCOL_COMMAND_SEND_UNRELIABLE:
-                at += ENET_NET_TO_HOST_16(command.sendUnreliable.dataLength);
-                break;
-            case ENET_PROTOCOL_COMMAND_SEND_UNSEQUENCED:
-                at += ENET_NET_TO_HOST_16(command.sendUnsequenced.dataLength);
-                break;
-        }
+        const std::optional<size_t> dataLength = countedDataLength(command);
+        if (!dataLength) return 1;
+        at += enet_protocol_command_size(kind) + *dataLength;
     }
     return 0;
 }
@@ -79,7 +92,7 @@ void AudioProfiler::OpenHost() {
     host_ = enet_host_create(&address, kMaxPeers, kChannels, 0, 0);
     if (!host_) return enet_deinitialize();
     host_->maximumPacketSize = host_->maximumWaitingData = kMaxPacketBytes;
-    host_->intercept = dropCountlessFragments;
+    host_->intercept = dropUncountedPackets;
 }
 
 void AudioProfiler::Shutdown() {

@@ -59,6 +59,8 @@ public:
         enet_peer_queue_outgoing_command(peer_, &command, enet_packet_create("x", 1, 0), 0, 1);
     }
 
+    void skipAPacket() { ++peer_->channels[0].outgoingReliableSequenceNumber; }
+
     void poll() {
         ENetEvent event;
         while (enet_host_service(host_, &event, 0) > 0) {
@@ -83,22 +85,23 @@ private:
 };
 
 /// Watches what the network library allocates while it lives.
-struct LargestNetworkBlock {
-    LargestNetworkBlock() {
-        bytes = 0;
+struct NetworkMemory {
+    NetworkMemory() {
+        largestBlock = blockCount = 0;
         allocateWith([](size_t size) {
-            bytes = std::max(bytes, size);
+            largestBlock = std::max(largestBlock, size);
+            ++blockCount;
             return std::malloc(size);
         });
     }
-    ~LargestNetworkBlock() { allocateWith(std::malloc); }
+    ~NetworkMemory() { allocateWith(std::malloc); }
 
     static void allocateWith(void* (*allocate)(size_t)) {
         const ENetCallbacks callbacks{allocate, std::free, nullptr};
         enet_initialize_with_callbacks(ENET_VERSION, &callbacks);
     }
 
-    static inline size_t bytes;
+    static inline size_t largestBlock, blockCount;
 };
 
 class AudioProfilerTest : public testing::Test {
@@ -215,12 +218,25 @@ TEST_F(AudioProfilerTest, TakesNoMemoryForWhatAToolAnnounces) {
             tool.send(std::string(1 << 20, 'x').c_str()); // each fragment tells the whole length
         else
             tool.sendCountlessFragment();
-        const LargestNetworkBlock largest;
+        const NetworkMemory memory;
         play(20, tool);
         room.depth = announcesBytes ? 6.0f : 7.0f;
         EXPECT_TRUE(playUntilRead(tool, announcesBytes ? "26:6.000000" : "26:7.000000"));
-        EXPECT_LE(largest.bytes, 4096u) << announcesBytes;
+        EXPECT_LE(memory.largestBlock, 4096u) << announcesBytes;
     }
+}
+
+/// They count as no data, so any number of them could wait for one that never comes.
+TEST_F(AudioProfilerTest, KeepsNoEmptyPackets) {
+    profiler.SetEnabled(true);
+    Tool tool(profiler.port);
+    ASSERT_TRUE(playUntilRead(tool, "34:0.750000"));
+
+    tool.skipAPacket();
+    for (int i = 0; i < 1000; ++i) tool.send("");
+    const NetworkMemory memory;
+    play(20, tool);
+    EXPECT_LT(memory.blockCount, 1000u);
 }
 
 TEST_F(AudioProfilerTest, MovesToAnotherPortWhenSwitchedOnAgain) {
