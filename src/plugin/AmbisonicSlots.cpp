@@ -24,7 +24,6 @@ void AmbisonicSlots::destroyStreams() {
 qevAudioResult AmbisonicSlots::createStream(Slot& slot, int order) {
     if (slot.stream) qevAudio_DestroyAmbisonicStream(slot.stream);
     slot.stream = nullptr;
-    slot.frames = blockLength_;
     return qevAudio_CreateAmbisonicStream(context_, sampleRate_, blockLength_,
                                           qevAudioAmbisonicFormat_AmbiX, order, &slot.stream);
 }
@@ -43,6 +42,7 @@ qevAudioResult AmbisonicSlots::take(int order, Slot** out) {
             order == 1 ? qevAudio_ResetAmbisonicStream(slot->stream) : createStream(*slot, order))
         return failure;
     if (order > 1) higherOrder_ = order;
+    slot->frames = blockLength_;
     slot->inUse = true;
     ++used_;
     *out = &*slot;

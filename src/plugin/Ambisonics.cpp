@@ -20,7 +20,7 @@ qevAudioResult callStream(const Slot* slot,
 }
 
 /// Writes a block with a function that calls the context. It runs under the lock, and only for a
-/// slot with a stream.
+/// slot that has a stream, and whose holder has room for the block.
 template <typename Function>
 qevAudioResult decode(const Slot* slot, float* stereo, Function process) {
     if (!slot) return qevAudioError_InvalidParam;
@@ -29,8 +29,10 @@ qevAudioResult decode(const Slot* slot, float* stereo, Function process) {
     for (XAQSpatializerInstance& voice : layer.voices)
         if (voice.ambisonic == slot && voice.state == XAQSpatializerInstance::Taken)
             voice.state = XAQSpatializerInstance::Processed;
-    const qevAudioResult result = slot->stream ? process() : qevAudioError_InvalidParam;
-    if (result && stereo) std::fill_n(stereo, 2 * slot->frames, 0.0f);
+    const int frames = std::min(slot->frames, layer.bufferLength);
+    const bool accepted = slot->stream && frames == layer.bufferLength;
+    const qevAudioResult result = accepted ? process() : qevAudioError_InvalidParam;
+    if (result && stereo) std::fill_n(stereo, 2 * frames, 0.0f);
     return result;
 }
 
@@ -83,17 +85,17 @@ qevAudioResult XAQ_GetAmbisonicRenderMode(Slot* slot, int* mode) {
 
 qevAudioResult XAQ_SpatializeAmbisonicInterleaved(Slot* slot, const float* input, float* stereo) {
     return decode(slot, stereo, [&] {
-        return qevAudio_ProcessAmbisonicStreamInterleaved(s_xaq_globals.context, slot->stream,
-                                                          input, stereo, slot->frames);
+        return qevAudio_ProcessAmbisonicStreamInterleaved(
+            s_xaq_globals.context, slot->stream, input, stereo, s_xaq_globals.bufferLength);
     });
 }
 
 qevAudioResult XAQ_SpatializeAmbisonicInterleavedInternal(Slot* slot, const float* input,
                                                           float* stereo, int channels) {
     return decode(slot, stereo, [&] {
-        return qevAudio_ProcessAmbisonicStreamInternalLR(s_xaq_globals.context, slot->stream, input,
-                                                         stereo, nullptr, slot->frames, channels,
-                                                         true);
+        return qevAudio_ProcessAmbisonicStreamInternalLR(
+            s_xaq_globals.context, slot->stream, input, stereo, nullptr, s_xaq_globals.bufferLength,
+            channels, true);
     });
 }
 

@@ -22,11 +22,18 @@ void ramp(float* samples, int channels, float gain, float target) {
         for (int channel = 0; channel < channels; ++channel) *samples++ *= gain;
 }
 
+/// For how many a voice's holder has room. Blocks may have grown since it took the voice.
+int framesOf(const Voice* voice) {
+    const int frames = s_xaq_globals.bufferLength;
+    return voice ? std::min(voice->frames, frames) : frames;
+}
+
 /// Renders a block with one of the context's functions. `status` stays 0 when nothing was rendered;
 /// a result may tell of a failure although there is sound.
 template <typename Function, typename... Arguments>
 qevAudioResult renderVoice(Voice* voice, Function function, uint32_t& status,
                            Arguments... arguments) {
+    if (framesOf(voice) < s_xaq_globals.bufferLength) return qevAudioError_InvalidParam;
     const auto result = callHeldSound(voice, function, &status, arguments...);
     if (!status) return result;
     if (voice->state != Voice::Draining) voice->state = Voice::Processed;
@@ -69,8 +76,8 @@ qevAudioResult XAQ_Spatialize(Voice* voice, unsigned* status, const float* input
     const auto result =
         renderVoice(voice, qevAudio_SpatializeMonoSourceLR, bits, left, right, input);
     if (!bits) {
-        clear(left, s_xaq_globals.bufferLength);
-        clear(right, s_xaq_globals.bufferLength);
+        clear(left, framesOf(voice));
+        clear(right, framesOf(voice));
         return result;
     }
     if (status) *status = bits;
@@ -87,7 +94,7 @@ qevAudioResult XAQ_SpatializeInterleaved(Voice* voice, unsigned* status, const f
         renderVoice(voice, qevAudio_SpatializeMonoSourceInterleaved, bits, stereo, input);
     if (status) *status = bits ? bits : uint32_t(qevAudioStatus_Silent);
     if (!bits) {
-        clear(stereo, 2 * s_xaq_globals.bufferLength);
+        clear(stereo, 2 * framesOf(voice));
         return result;
     }
     ramp(stereo, 2, startGain, targetGain);
@@ -154,6 +161,7 @@ qevAudioResult EffectBlock::spatialize(Voice* voice, const float* input, float* 
         clear(right, frames_);
         return qevAudioError_InvalidParam;
     }
+    voice->frames = frames_;
     return XAQ_Spatialize(voice, nullptr, input, left, right, 1.0f, 1.0f);
 }
 
@@ -161,6 +169,7 @@ qevAudioResult EffectBlock::decode(XAQAmbisonicInstance* slot, const float* inpu
                                    float* stereo) const {
     clear(stereo, 2 * frames_);
     if (frames_ != s_xaq_globals.bufferLength) return qevAudioError_InvalidParam;
+    slot->frames = frames_;
     return XAQ_SpatializeAmbisonicInterleaved(slot, input, stereo);
 }
 

@@ -56,7 +56,8 @@ qevAudioResult DYX_ProcessFreeFieldStreamInterleaved(Voice* voice, const float* 
                                                      float* stereo, float x, float y, float z) {
     const std::lock_guard lock(s_xaq_globals.lock);
     XAQ_SetSoundPositionXYZ(voice, x, y, z);
-    XAQ_SpatializeInterleaved(voice, nullptr, input, stereo, 1.0f, 1.0f);
+    const auto result = XAQ_SpatializeInterleaved(voice, nullptr, input, stereo, 1.0f, 1.0f);
+    if (result == qevAudioError_InvalidParam) return result; // there may be no room for more
     return XAQ_MixInSharedReverbInterleaved(stereo, nullptr);
 }
 
@@ -106,7 +107,7 @@ void BRYK_SpatializeAmbisonicInterleavedStereoPairs(Slot* slot, const float* fir
     if (!slot || !firstPair || !secondPair || !stereo) return;
     const std::lock_guard lock(s_xaq_globals.lock);
     std::vector<float>& field = s_xaq_globals.field;
-    const int frames = int(field.size()) / 4;
+    const int frames = std::min(slot->frames, s_xaq_globals.bufferLength);
     for (int i = 0; i < frames; ++i) {
         std::copy_n(firstPair + 2 * i, 2, &field[4 * i]);
         std::copy_n(secondPair + 2 * i, 2, &field[4 * i + 2]);

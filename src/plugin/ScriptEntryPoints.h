@@ -5,7 +5,8 @@
 // What a game's scripts call. They find functions by their plain names, and pass some arguments
 // that nothing uses.
 //
-// Many more of their names belong to functions of XAQ_Global.h: look for SCRIPT_NAME.
+// Many more of their names belong to functions of XAQ_Global.h: look for SCRIPT_NAME. It also says
+// what to do when the mixer's blocks grow.
 
 extern "C" {
 

@@ -2,28 +2,32 @@
 
 #include <algorithm>
 #include <functional>
+#include <limits>
 
 using Voice = XAQSpatializerInstance;
 
 namespace {
 
-Voice freeVoice(int index) {
+Voice freeVoice(int index, int frames) {
     Voice voice{};
     voice.index = index;
     voice.state = Voice::Free;
+    voice.frames = frames;
     return voice;
 }
 
 } // namespace
 
 VoicePool::VoicePool() {
-    for (int i = 0; i < kMost; ++i) voices_[i] = freeVoice(i);
+    constexpr int any = std::numeric_limits<int>::max(); // nobody has held them
+    for (int i = 0; i < kMost; ++i) voices_[i] = freeVoice(i, any);
     draining_.reserve(kMost); // voices are released on the audio thread
 }
 
-void VoicePool::restart(int count) {
+void VoicePool::restart(int count, int blockLength) {
     endTails();
     count_ = count;
+    blockLength_ = blockLength;
 }
 
 Voice* VoicePool::take() {
@@ -35,7 +39,8 @@ Voice* VoicePool::take() {
         voice = voices_.begin() + draining_.front()->index;
         free(&*voice);
     }
-    *voice = freeVoice(voice->index); // someone may have changed it since it was freed
+    // Someone may have changed it since it was freed.
+    *voice = freeVoice(voice->index, blockLength_);
     voice->state = Voice::Taken;
     ++used_;
     return &*voice;
@@ -46,7 +51,7 @@ bool VoicePool::free(Voice* voice) {
     if (index < 0) return false;
     if (voice->state == Voice::Free) return true;
     std::erase(draining_, voice);
-    *voice = freeVoice(index);
+    *voice = freeVoice(index, voice->frames); // its last holder may still be in a block
     --used_;
     return true;
 }

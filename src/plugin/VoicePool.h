@@ -15,7 +15,7 @@ public:
 
     /// Lends the first `count` voices from now on, for a new context, in which no tail rings. Held
     /// voices stay held; those from `count` on have no sound any more.
-    void restart(int count);
+    void restart(int count, int blockLength);
     int count() const { return count_; }
 
     /// Null when all are held. Takes the voice of the oldest tail when nothing else is left.
@@ -43,5 +43,6 @@ private:
     std::array<XAQSpatializerInstance, kMost> voices_;
     std::vector<XAQSpatializerInstance*> draining_;
     int count_ = 0;
+    int blockLength_ = 0;
     int used_ = 0;
 };

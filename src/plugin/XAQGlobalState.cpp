@@ -25,12 +25,16 @@ qevAudioResult XAQGlobalState::initialise(
 
     sampleRate = int(configuration.SampleRate);
     bufferLength = int(configuration.BufferLength);
-    voices.restart(int(configuration.MaxNumSources));
+    voices.restart(int(configuration.MaxNumSources), bufferLength);
     for (int i = 0; i < voices.count(); ++i)
         qevAudio_SetAudioSourceRange(context, i, range.min, range.max);
     ambisonics.createStreams(context, sampleRate, bufferLength);
     tailLeft.resize(bufferLength);
     tailRight.resize(bufferLength);
+    // Scripts hold on to these two, so they have room for the longest block from the start.
+    constexpr int longestBlock = 48000;
+    field.reserve(4 * longestBlock);
+    stereo.reserve(2 * longestBlock);
     field.resize(4 * bufferLength);
     stereo.resize(2 * bufferLength);
     applyRoom();
@@ -45,7 +49,6 @@ void XAQGlobalState::deleteContext() {
     context = nullptr;
     sampleRate = 0;
     falloff.reset();
-    for (auto* buffer : {&tailLeft, &tailRight, &field, &stereo}) *buffer = {};
 }
 
 void XAQGlobalState::applyRoom() {

@@ -27,8 +27,8 @@ struct XAQGlobalState {
     };
     std::optional<Range> falloff; ///< Of all voices, once it was set for all.
 
-    /// Blocks of a tail, and those that the layer hands out.
-    std::vector<float> tailLeft, tailRight, field, stereo;
+    std::vector<float> tailLeft, tailRight; ///< A block of a tail.
+    std::vector<float> field, stereo;       ///< Blocks that scripts use. They never move.
 
     /// For a configuration that the context doesn't have. A refusal changes nothing.
     qevAudioResult initialise(const qevAudioSpatializerContextConfiguration& configuration,

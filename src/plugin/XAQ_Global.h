@@ -20,6 +20,10 @@
 // Any thread may call any function: each holds the layer's lock while it uses what threads share.
 // Results are those of qevAudio.h. A block is as long as the context's; the mixer's effects, whose
 // blocks may differ, render through EffectBlock.h.
+//
+// The context's blocks may grow while a script holds a voice or a slot. Then rendering with that
+// returns qevAudioError_InvalidParam, and writes silence only for as many frames as a block had
+// when it was taken. Clear the rest of a longer buffer yourself, and take voice and slot anew.
 
 extern "C" {
 
@@ -73,6 +77,7 @@ struct XAQSpatializerInstance {
     float previousPosition[3];       ///< Where the last block was rendered.
     float tailGain;                  ///< At which its tail is heard; 0 until someone sets it.
     XAQAmbisonicInstance* ambisonic; ///< Decodes the ambisonics that the voice plays, if any.
+    int frames;                      ///< In a block, when it was taken.
 };
 
 /// Null when all are held. The oldest tail ends when nothing else is left. The voice may still ring
@@ -181,7 +186,7 @@ struct XAQAmbisonicInstance {
     QEV_AUDIO_API static const int HalvetAmbiMode;
 
     qevAudioAmbisonicStream* stream;
-    int frames; ///< In a block.
+    int frames; ///< In a block, when it was taken.
     bool inUse;
 };
 
@@ -219,7 +224,7 @@ QEV_AUDIO_API qevAudioResult XAQ_ProcessQuadBinaural(const float* stereo0, const
 
 // Buffers
 
-/// A block for first-order ambisonics and one for stereo. They go with the context.
+/// A block for first-order ambisonics and one for stereo. They stay where they are.
 QEV_AUDIO_API qevAudioResult XAQ_GetAmbisonicScratchBuffers(float** field, float** stereo);
 
 QEV_AUDIO_API void XAQ_InterleavedToLR(const float* input, int channels, float* left, float* right);

@@ -2,6 +2,7 @@
 
 #include "LayerTest.h"
 #include "module/GameMixer.h"
+#include "plugin/EffectBlock.h"
 #include "render/Signals.h"
 
 namespace {
@@ -10,6 +11,7 @@ using testing::Each;
 using testing::ElementsAre;
 using testing::FloatNear;
 using testing::Pointwise;
+using Slot = XAQAmbisonicInstance;
 using Voice = XAQSpatializerInstance;
 
 class Scripts : public LayerTest {
@@ -51,8 +53,61 @@ TEST_F(Scripts, PlaySoundsOfTheirOwn) {
 
     DYX_DestroyFreeFieldStream(voice);
     EXPECT_FALSE(GetGlobalAudioContext());
-    EXPECT_EQ(process(), qevAudioError_NotInitialized);
+    EXPECT_EQ(process(), qevAudioError_InvalidParam);
     EXPECT_THAT(stereo, Each(0)); // or the last block would sound again and again
+}
+
+/// Their buffers are as long as blocks were when they took the voice and the slot.
+TEST_F(Scripts, AreRefusedOnceBlocksAreTooLongForTheirBuffers) {
+    ASSERT_EQ(initialise(), 0);
+    enableRoom(true, true);
+    Voice* const voice = XAQ_GetAvailableSpatializerInstance();
+    Voice* const freed = XAQ_GetAvailableSpatializerInstance();
+    Slot* const slot = takeSlot(1);
+    XAQ_FreeSpatializerInstance(freed);
+    ASSERT_EQ(initialise(4, 2 * frames), 0);
+
+    const std::vector<float> sound(8 * frames, 0.5f);
+    std::vector<float> unused(2 * frames), block(4 * frames);
+    const auto expectRefusal = [&](qevAudioResult result, int written) {
+        EXPECT_EQ(result, qevAudioError_InvalidParam);
+        EXPECT_THAT(std::span(block).first(written), Each(0));
+        EXPECT_THAT(std::span(block).subspan(written), Each(9));
+        std::ranges::fill(block, 9.0f);
+    };
+    std::ranges::fill(block, 9.0f);
+    for (Voice* const held : {voice, freed}) {
+        expectRefusal(
+            XAQ_Spatialize(held, nullptr, sound.data(), block.data(), unused.data(), 1, 1), frames);
+        expectRefusal(XAQ_SpatializeInterleaved(held, nullptr, sound.data(), block.data(), 1, 1),
+                      2 * frames);
+        expectRefusal(
+            DYX_ProcessFreeFieldStreamInterleaved(held, sound.data(), block.data(), 1, 0, 0),
+            2 * frames);
+    }
+    expectRefusal(XAQ_SpatializeAmbisonicInterleaved(slot, sound.data(), block.data()), 2 * frames);
+    expectRefusal(DYX_ProcessAmbisonicStreamInterleaved(slot, sound.data(), block.data(), 0, 4),
+                  2 * frames);
+
+    // The mixer's effects say how long their blocks are.
+    const EffectBlock ofTheMixer(2 * frames);
+    EXPECT_EQ(ofTheMixer.spatialize(voice, sound.data(), block.data(), unused.data()), 0);
+    EXPECT_EQ(ofTheMixer.decode(slot, sound.data(), block.data()), 0);
+}
+
+TEST_F(Scripts, KeepTheLayersBuffersWhereTheyAre) {
+    const auto buffers = [] {
+        std::array<float*, 2> buffers{};
+        XAQ_GetAmbisonicScratchBuffers(&buffers[0], &buffers[1]);
+        return buffers;
+    };
+    ASSERT_EQ(initialise(1, 32), 0);
+    const auto first = buffers();
+    ASSERT_EQ(initialise(1, rate), 0); // a second, the longest block there is
+    EXPECT_EQ(buffers(), first);
+    XAQ_DeleteSpatializerContext();
+    ASSERT_EQ(initialise(1, 32), 0);
+    EXPECT_EQ(buffers(), first);
 }
 
 /// At x metres beyond the minimum of a range of 100 m, the gain is 1 ÷ √(1 + 16x²). The sound is 7

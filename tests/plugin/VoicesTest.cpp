@@ -98,7 +98,6 @@ TEST_F(MixerContexts, WithGeometryStartAnewWhereTheyAreOrPlayOn) {
     ASSERT_EQ(initialise(2, 32, 44100), 0);
     EXPECT_EQ(GetGlobalAudioContext(), context);
     EXPECT_FALSE(s_xaq_globals.falloff);
-    EXPECT_EQ(slot->frames, 32);
     const std::vector<float> field(4 * 32, 0.5f);
     EXPECT_EQ(XAQ_SpatializeAmbisonicInterleaved(slot, field.data(), stereo.data()), 0);
     EXPECT_EQ(XAQ_Spatialize(voice, nullptr, input.data(), left.data(), right.data(), 1, 1), 0);
