@@ -34,6 +34,26 @@ float* DYX_AllocBuffer(int count, float** samples) {
 
 // Sounds without an effect
 
+namespace {
+
+/// Gives a voice's sound the settings that it has in a new context. A range of all voices stays.
+void resetSettings(Voice* voice) {
+    callHeldSound(voice, qevAudio_SetAudioSourceFlags, 0u);
+    callHeldSound(voice, qevAudio_SetAudioSourceAttenuationMode, qevAudioSoundAttenuation_None,
+                  1.0f);
+    if (const auto& range = s_xaq_globals.falloff) {
+        callHeldSound(voice, qevAudio_SetAudioSourceRange, range->min, range->max);
+    } else {
+        XAQ_SetAttenuationRange(voice, 0.0f, 10000.0f);
+    }
+    XAQ_SetSourceRadius(voice, 0.0f);
+    XAQ_SetNearFieldDistance(voice, 1.0f);
+    XAQ_SetAudioReverbSendLeveldB(voice, 0.0f);
+    XAQ_SetSoundVectors(voice, 0, 0, 0, 0, 0, -1, 0, 1, 0);
+}
+
+} // namespace
+
 void DYX_CreateFreeFieldStream(int sampleRate, int bufferLength, Voice** voice) {
     if (!voice) return;
     *voice = nullptr;
@@ -44,12 +64,14 @@ void DYX_CreateFreeFieldStream(int sampleRate, int bufferLength, Voice** voice) 
         {false, false, 0, {8, 3, 5}, wall, wall, wall, wall, wall, wall, {1, 250}});
     *voice = XAQ_GetAvailableSpatializerInstance();
     XAQ_ResetSpatializerInstance(*voice);
+    resetSettings(*voice);
 }
 
 void DYX_DestroyFreeFieldStream(Voice* voice) {
     const std::lock_guard lock(s_xaq_globals.lock);
+    resetSettings(voice);
     XAQ_FreeSpatializerInstance(voice);
-    XAQ_DeleteSpatializerContext();
+    if (!s_xaq_globals.isInUse()) XAQ_DeleteSpatializerContext();
 }
 
 qevAudioResult DYX_ProcessFreeFieldStreamInterleaved(Voice* voice, const float* input,

@@ -27,7 +27,8 @@ QEV_AUDIO_API float* DYX_AllocBuffer(int count, float** samples);
 /// Null when there is no voice left. Turns the room off.
 QEV_AUDIO_API void DYX_CreateFreeFieldStream(int sampleRate, int bufferLength,
                                              XAQSpatializerInstance** voice);
-/// The whole context goes with it, and with that the sound of the mixer's effects.
+/// The context goes with it once nothing else needs that: no voice or slot is held, no effect plays
+/// the room, and no geometry, material or ray callback of the application's is in it.
 QEV_AUDIO_API void DYX_DestroyFreeFieldStream(XAQSpatializerInstance* voice);
 /// Returns qevAudioError_ReverbDisabled, with sound all the same, while the room is off.
 QEV_AUDIO_API qevAudioResult DYX_ProcessFreeFieldStreamInterleaved(XAQSpatializerInstance* voice,

@@ -42,6 +42,11 @@ qevAudioResult XAQGlobalState::initialise(
     return qevAudioSuccess;
 }
 
+bool XAQGlobalState::isInUse() const {
+    return voices.used() > 0 || ambisonics.used() > 0 || reflectionSystemEnabled ||
+           (context && context->holdsApplicationsWorld());
+}
+
 void XAQGlobalState::deleteContext() {
     voices.endTails();
     ambisonics.destroyStreams();

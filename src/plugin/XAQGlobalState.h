@@ -33,6 +33,9 @@ struct XAQGlobalState {
     /// For a configuration that the context doesn't have. A refusal changes nothing.
     qevAudioResult initialise(const qevAudioSpatializerContextConfiguration& configuration,
                               Range range, unsigned clientType);
+    /// Whether anyone holds a voice or a slot, plays the room, or has put something into the
+    /// context.
+    bool isInUse() const;
     void deleteContext();
 
     void applyRoom();

@@ -323,6 +323,20 @@ TEST_F(ModuleTest, FollowsAHostThatAnnouncedAnotherBlockLength) {
     EXPECT_GT(energy(source.play(sound)), 0);
 }
 
+TEST_F(ModuleTest, PlaysOnWhenAScriptsStreamEnds) {
+    const auto streamOnce = [&] {
+        XAQSpatializerInstance* voice = nullptr;
+        FROM(module, DYX_CreateFreeFieldStream)(48000, kFrames, &voice);
+        ASSERT_TRUE(voice);
+        FROM(module, DYX_DestroyFreeFieldStream)(voice);
+    };
+    Source source(module, kFrames);
+    streamOnce(); // before the source has a voice
+    EXPECT_GT(energy(source.play(sound)), 0);
+    streamOnce();
+    EXPECT_GT(energy(source.play(sound)), 0);
+}
+
 TEST_F(ModuleTest, PassesTheBusOnWithoutSources) {
     testing::internal::CaptureStdout();
     Bus bus(module, kFrames);

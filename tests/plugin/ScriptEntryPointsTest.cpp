@@ -131,6 +131,29 @@ TEST_F(Scripts, PlaceTheirSoundsAndLetThemFade) {
     EXPECT_THAT(place, ElementsAre(2, 3, -6));
 }
 
+TEST_F(Scripts, LeaveNothingOfASoundToTheNext) {
+    ASSERT_EQ(initialise(), 0);
+    XAQ_GetAvailableSpatializerInstance(); // its holder keeps the context
+    const auto heard = [&] {
+        Voice* voice = nullptr;
+        DYX_CreateFreeFieldStream(rate, frames, &voice);
+        DYX_ProcessFreeFieldStreamInterleaved(voice, input.data(), stereo.data(), 0, 0, -8);
+        EXPECT_EQ(DYX_SetFreeFieldAttenuationRange(voice, 1, 1, 5), 0);
+        EXPECT_EQ(XAQ_SetAudioReverbSendLeveldB(voice, -20), 0);
+        DYX_DestroyFreeFieldStream(voice);
+        return signals::energy(stereo);
+    };
+    const double first = heard();
+    EXPECT_GT(first, 0);
+    EXPECT_EQ(heard(), first); // not silent beyond those 5 m
+
+    qevAudioContext_* const context = GetGlobalAudioContext();
+    float rangeMin = 9, rangeMax = 9, send = 9;
+    qevAudio_GetAudioSourceRange(context, 1, &rangeMin, &rangeMax);
+    qevAudio_GetAudioReverbSendLevel(context, 1, &send);
+    EXPECT_THAT((std::vector{rangeMin, rangeMax, send}), ElementsAre(0, 10000, 1));
+}
+
 /// The walls at the sides reflect a click after 874 samples, or up to 12 more with jitter. The last
 /// reflection has passed before the fifth block, and late reverberation begins in the third.
 TEST_F(Scripts, ChooseWhatTheRoomAddsToTheirSounds) {
