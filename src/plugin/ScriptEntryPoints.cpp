@@ -60,11 +60,14 @@ void DYX_CreateFreeFieldStream(int sampleRate, int bufferLength, Voice** voice) 
     const std::lock_guard lock(s_xaq_globals.lock);
     if (BRYK_InitAmbisonics(sampleRate, bufferLength)) return; // blocks would have another length
     constexpr float wall = 0.9f;
-    XAQ_EnableEarlyReflections(
-        {false, false, 0, {8, 3, 5}, wall, wall, wall, wall, wall, wall, {1, 250}});
+    if (!reflectionSystemEnabled)
+        XAQ_EnableEarlyReflections(
+            {false, false, 0, {8, 3, 5}, wall, wall, wall, wall, wall, wall, {1, 250}});
     *voice = XAQ_GetAvailableSpatializerInstance();
+    if (!*voice) return;
     XAQ_ResetSpatializerInstance(*voice);
     resetSettings(*voice);
+    s_xaq_globals.streamed.set((*voice)->index); // if it is the only one, it plays the room at once
 }
 
 void DYX_DestroyFreeFieldStream(Voice* voice) {
@@ -79,8 +82,17 @@ qevAudioResult DYX_ProcessFreeFieldStreamInterleaved(Voice* voice, const float* 
     const std::lock_guard lock(s_xaq_globals.lock);
     XAQ_SetSoundPositionXYZ(voice, x, y, z);
     const auto result = XAQ_SpatializeInterleaved(voice, nullptr, input, stereo, 1.0f, 1.0f);
-    if (result == qevAudioError_InvalidParam) return result; // there may be no room for more
-    return XAQ_MixInSharedReverbInterleaved(stereo, nullptr);
+    // A refused stream may have no room for a whole block. The mixer's bus plays the room itself.
+    if (result == qevAudioError_InvalidParam || reflectionSystemEnabled) return result;
+
+    // Only one stream may play the room in each block. It is the first that comes again.
+    auto& streamed = s_xaq_globals.streamed;
+    const bool comesAgain = streamed.test(voice->index);
+    streamed.set(voice->index);
+    if (!comesAgain) return result;
+    const auto roomResult = XAQ_MixInSharedReverbInterleaved(stereo, nullptr);
+    if (!roomResult) streamed.reset().set(voice->index);
+    return roomResult;
 }
 
 qevAudioResult DYX_SetFreeFieldReflectionsEnabled(Voice* voice, int enabled) {

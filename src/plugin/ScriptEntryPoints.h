@@ -24,13 +24,14 @@ QEV_AUDIO_API float* DYX_AllocBuffer(int count, float** samples);
 
 // A sound of the script's own, without an effect of the mixer
 
-/// Null when there is no voice left. Turns the room off.
+/// Null when there is no voice left. Turns the room off, unless a bus of the mixer plays it.
 QEV_AUDIO_API void DYX_CreateFreeFieldStream(int sampleRate, int bufferLength,
                                              XAQSpatializerInstance** voice);
 /// The context goes with it once nothing else needs that: no voice or slot is held, no effect plays
 /// the room, and no geometry, material or ray callback of the application's is in it.
 QEV_AUDIO_API void DYX_DestroyFreeFieldStream(XAQSpatializerInstance* voice);
-/// Returns qevAudioError_ReverbDisabled, with sound all the same, while the room is off.
+/// One of the streams also plays the room of all, unless a bus of the mixer does. Returns
+/// qevAudioError_ReverbDisabled, with sound all the same, while that room is off.
 QEV_AUDIO_API qevAudioResult DYX_ProcessFreeFieldStreamInterleaved(XAQSpatializerInstance* voice,
                                                                    const float* input,
                                                                    float* stereo, float x, float y,

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <bitset>
 #include <mutex>
 #include <optional>
 #include <vector>
@@ -29,6 +30,9 @@ struct XAQGlobalState {
 
     std::vector<float> tailLeft, tailRight; ///< A block of a tail.
     std::vector<float> field, stereo;       ///< Blocks that scripts use. They never move.
+
+    /// The voices that scripts have streamed to since one of their streams played the room.
+    std::bitset<VoicePool::kMost> streamed;
 
     /// For a configuration that the context doesn't have. A refusal changes nothing.
     qevAudioResult initialise(const qevAudioSpatializerContextConfiguration& configuration,

@@ -182,6 +182,45 @@ TEST_F(Scripts, ChooseWhatTheRoomAddsToTheirSounds) {
     }
 }
 
+/// The room must move on once in a block, whoever plays it. Only rounding differs.
+TEST_F(Scripts, HearTheRoomRingAsLongWithSeveralStreams) {
+    constexpr int length = 1024;
+    const auto energyAfterAQuarterSecond = [&](bool hasBus, int count) {
+        const float size[] = {8, 3, 5}, walls[] = {0.9f, 0.9f, 0.9f, 0.9f, 0.9f, 0.9f};
+        reflectionSystemEnabled = hasBus;
+        if (hasBus) DYX_SetRoomModelling(0, 1, size, walls);
+        std::vector<Voice*> streams(count);
+        for (Voice*& voice : streams) DYX_CreateFreeFieldStream(rate, length, &voice);
+        if (!hasBus) DYX_SetRoomModelling(0, 1, size, walls);
+
+        std::vector<float> sound = signals::impulse(length), left(length), right(length);
+        double energy = 0;
+        for (int block = 0; block < 24; ++block) {
+            std::vector<float> heard(2 * length), ears(2 * length);
+            for (Voice* const voice : streams) {
+                DYX_ProcessFreeFieldStreamInterleaved(voice, sound.data(), ears.data(), 0, 0, -2);
+                std::ranges::transform(heard, ears, heard.begin(), std::plus());
+                sound.assign(length, 0.0f);
+            }
+            if (hasBus) {
+                std::ranges::fill(left, 0.0f);
+                std::ranges::fill(right, 0.0f);
+                EffectBlock(length).addRoom(left.data(), right.data());
+                XAQ_LRToInterleaved(left.data(), right.data(), heard.data(), 2);
+            }
+            if (block >= 12) energy += signals::energy(heard);
+        }
+        for (Voice* const voice : streams) DYX_DestroyFreeFieldStream(voice);
+        XAQ_DeleteSpatializerContext();
+        return energy;
+    };
+    const double alone = energyAfterAQuarterSecond(false, 1);
+    EXPECT_GT(alone, 0);
+    EXPECT_NEAR(energyAfterAQuarterSecond(false, 2) / alone, 1, 1e-3);
+    EXPECT_NEAR(energyAfterAQuarterSecond(true, 1) / alone, 1, 1e-3);
+    EXPECT_NEAR(energyAfterAQuarterSecond(true, 2) / alone, 1, 1e-3);
+}
+
 TEST_F(Scripts, GiveLevelsInDecibelsAndPlacesByAngles) {
     ASSERT_EQ(initialise(), 0);
     Voice* const voice = XAQ_GetAvailableSpatializerInstance();
