@@ -131,8 +131,9 @@ void pan(EffectData& data, const HostPlacement& placement, size_t frames) {
         Dsp::rampMono(scratch.mono.data(), output, int(frames), gain + step, step);
         gain = target;
     };
-    glide(data.panLeft, 2.0f - (std::abs(pan) + pan), scratch.left.data());
-    glide(data.panRight, 2.0f - (std::abs(pan) - pan), scratch.right.data());
+    constexpr float level = 0.25f; // as loud as voices are, on average around the head
+    glide(data.panLeft, level * (2.0f - (std::abs(pan) + pan)), scratch.left.data());
+    glide(data.panRight, level * (2.0f - (std::abs(pan) - pan)), scratch.right.data());
 }
 
 void spatialize(const EffectBlock& block, const EffectData& data, const HostPlacement& placement) {

@@ -9,6 +9,7 @@
 #include "plugin/HalvetSpatializerReflection.h"
 #include "plugin/ScriptEntryPoints.h"
 #include "plugin/XAQ_Global.h"
+#include "render/Signals.h"
 
 using testing::Each;
 using testing::ElementsAre;
@@ -120,14 +121,35 @@ TEST_F(ModuleTest, PansSourcesThatFindNoVoice) {
     second.place(1, 2, 8); // on the left
     const auto block = second.play(sound);
     EXPECT_EQ(voicesInUse(), 1);
-    EXPECT_FLOAT_EQ(block[0], 0.5f * 2 / kFrames); // it fades in
-    EXPECT_FLOAT_EQ(block[2 * kFrames - 2], 1.0f);
+    EXPECT_FLOAT_EQ(block[0], 0.25f / kFrames); // it fades in
+    EXPECT_FLOAT_EQ(block[2 * kFrames - 2], 0.25f);
     EXPECT_EQ(block[2 * kFrames - 1], 0.0f);
     second.spatializer.placement.spatialBlend = 0; // in the middle
-    EXPECT_FLOAT_EQ(second.play(sound)[2 * kFrames - 1], 1.0f);
-    EXPECT_FLOAT_EQ(second.play(sound, 1, 1)[0], 1.0f);
+    EXPECT_FLOAT_EQ(second.play(sound)[2 * kFrames - 1], 0.25f);
+    EXPECT_FLOAT_EQ(second.play(sound, 1, 1)[0], 0.25f);
     second.place(NAN, 0, 0);
-    EXPECT_FLOAT_EQ(second.play(sound)[0], 1.0f);
+    EXPECT_FLOAT_EQ(second.play(sound)[0], 0.25f);
+}
+
+/// On average around the head, that is. White noise comes out 0.7 dB below.
+TEST_F(ModuleTest, PansSourcesAsLoudAsVoicesAre) {
+    FROM(module, voiceLimit) = 1;
+    Source rendered(module, kFrames), panned(module, kFrames);
+    double ofVoice = 0, ofPan = 0;
+    for (int degrees = 0; degrees < 360; degrees += 15) {
+        const float angle = float(degrees) * std::numbers::pi_v<float> / 180;
+        for (Source* const source : {&rendered, &panned})
+            source->place(2 * std::sin(angle), 0, 2 * std::cos(angle));
+        for (int block = 0; block < 20; ++block) {
+            const auto noise = signals::noise(kFrames, block);
+            const double voice = energy(rendered.play(noise)), pan = energy(panned.play(noise));
+            if (block < 10) continue; // both glide to their place
+            ofVoice += voice;
+            ofPan += pan;
+        }
+    }
+    EXPECT_EQ(voicesInUse(), 1);
+    EXPECT_NEAR(10 * std::log10(ofPan / ofVoice), 0, 1);
 }
 
 TEST_F(ModuleTest, PansSourcesWhoseVoiceIsGone) {
@@ -137,7 +159,7 @@ TEST_F(ModuleTest, PansSourcesWhoseVoiceIsGone) {
     for (const int length : {2 * kFrames, kFrames})
         FROM(module, XAQ_InitSpatializerContext)(48000, length, 0, 100, 1, 6);
     second.play(sound);
-    EXPECT_FLOAT_EQ(second.play(sound)[0], 1.0f);
+    EXPECT_FLOAT_EQ(second.play(sound)[0], 0.25f);
 
     second.set(Parameter_UseInverseSquare, 1); // but the engine doesn't hear it, so the host fades
     float attenuation = 0;
@@ -403,7 +425,7 @@ TEST_F(ModuleTest, CreatesNoSourceWithoutVoices) {
     FROM(module, voiceLimit) = 0;
     Source source(module, kFrames);
     EXPECT_FALSE(source.works());
-    EXPECT_FLOAT_EQ(source.play(sound)[2 * kFrames - 2], 1.0f); // it is panned
+    EXPECT_FLOAT_EQ(source.play(sound)[2 * kFrames - 2], 0.25f); // it is panned
 }
 
 TEST_F(ModuleTest, AllocatesNothingInABlock) {
