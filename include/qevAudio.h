@@ -148,8 +148,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_CreateContextInternal(
     int32_t clientType);
 
 /* Initialising again starts anew: sounds, rooms and streams don't ring on, and sounds have their
- * defaults. Geometries, materials and the settings of the room stay. Make the streams of the
- * context anew. A refusal leaves the context at work. */
+ * defaults. Geometries, materials, the HRTF and the settings of the listener and the room stay.
+ * Make the streams of the context anew. A refusal leaves the context at work. */
 QEV_AUDIO_API qevAudioResult qevAudio_InitializeContext(
     qevAudioContext_* context, const qevAudioSpatializerContextConfiguration* configuration);
 
@@ -158,10 +158,10 @@ QEV_AUDIO_API void qevAudio_DestroyContext(qevAudioContext_* context);
 /* The context behind the module's two effects in Unity's mixer; a script gives it geometry through
  * this. Before there is one, this creates it, and the first effect initialises it.
  *
- * When the mixer changes its rate or block length, the context is replaced, unless it holds
- * geometry, materials or a script's ray callback. So ask for it anew before you create a geometry
- * or a material. XAQ_DeleteSpatializerContext and DYX_DestroyFreeFieldStream destroy it in any
- * case, which ends all its handles. */
+ * It stays when the mixer changes its rate or block length. XAQ_DeleteSpatializerContext destroys
+ * it, which ends all its handles. So does DYX_DestroyFreeFieldStream, but only while nothing else
+ * plays and it holds no geometry, material or ray callback of yours. So ask for it anew before you
+ * create the first of them. */
 QEV_AUDIO_API qevAudioResult qevAudio_GetPluginContext(void** context, uint32_t clientType);
 
 /* The features of a context. Only ReflectionJitter is on by default. */

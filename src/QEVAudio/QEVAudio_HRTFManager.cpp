@@ -14,10 +14,10 @@ bool isComplete(const HRTFDataSet& set) {
 int HRTFManager::init(int sampleRate) {
     if (sampleRate < 16000 || sampleRate > 48000) return kInvalidParameter;
     const HRTFDataSet builtIn = builtInHRTFDataSet(sampleRate);
-    hrtf_ = HRTF(builtIn, sampleRate); // first: without memory, nothing changes
+    // First: without memory, nothing changes.
+    hrtf_ = HRTF(current_ == 0 ? builtIn : dataSet(), sampleRate);
     hostRate_ = sampleRate;
     sets_[0] = builtIn;
-    current_ = 0;
     ++revision_;
     return kSuccess;
 }

@@ -14,8 +14,7 @@ class HRTFManager {
 public:
     static constexpr int kMaxDataSets = 64;
 
-    /// Takes the host's rate, 16000 to 48000 Hz, and returns to the built-in set. Registered sets
-    /// stay.
+    /// Takes the host's rate, 16000 to 48000 Hz. Registered sets stay, and so does the one in use.
     int init(int sampleRate);
 
     /// The set's tables must stay as they are until unloadAll. `index` may be null.

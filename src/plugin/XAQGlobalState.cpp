@@ -7,27 +7,22 @@ XAQGlobalState& s_xaq_globals = *new XAQGlobalState;
 qevAudioResult XAQGlobalState::initialise(
     const qevAudioSpatializerContextConfiguration& configuration, Range range,
     unsigned clientType) {
-    // A host changes its rate or block length unannounced, while scripts hold on to their geometry.
-    if (context && (!isInitialised() || context->holdsApplicationsWorld())) {
-        if (auto failure = qevAudio_InitializeContext(context, &configuration)) return failure;
-        ambisonics.destroyStreams();
-        falloff.reset();
-    } else {
-        // The old context plays on until the new one stands.
-        qevAudioContext_* created = nullptr;
-        if (auto failure = qevAudio_CreateContext(&created, &configuration, int32_t(clientType))) {
-            if (created) qevAudio_DestroyContext(created);
-            return failure;
-        }
-        deleteContext();
-        context = created;
-    }
+    // A host changes its rate or block length unannounced. What scripts have set outlasts that.
+    if (auto failure = context
+                           ? qevAudio_InitializeContext(context, &configuration)
+                           : qevAudio_CreateContext(&context, &configuration, int32_t(clientType)))
+        return failure;
+    ambisonics.destroyStreams();
+    falloff.reset();
 
+    const bool isNew = !isInitialised();
     sampleRate = int(configuration.SampleRate);
     bufferLength = int(configuration.BufferLength);
     voices.restart(int(configuration.MaxNumSources), bufferLength);
+    float unitScale = 1.0f;
+    qevAudio_GetUnitScale(context, &unitScale);
     for (int i = 0; i < voices.count(); ++i)
-        qevAudio_SetAudioSourceRange(context, i, range.min, range.max);
+        qevAudio_SetAudioSourceRange(context, i, range.min / unitScale, range.max / unitScale);
     ambisonics.createStreams(context, sampleRate, bufferLength);
     tailLeft.resize(bufferLength);
     tailRight.resize(bufferLength);
@@ -37,7 +32,7 @@ qevAudioResult XAQGlobalState::initialise(
     stereo.reserve(2 * longestBlock);
     field.resize(4 * bufferLength);
     stereo.resize(2 * bufferLength);
-    applyRoom();
+    if (isNew) applyRoom(); // in another one, scripts may have changed it since
     reportCounts();
     return qevAudioSuccess;
 }

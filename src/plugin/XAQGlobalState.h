@@ -34,7 +34,8 @@ struct XAQGlobalState {
     /// The voices that scripts have streamed to since one of their streams played the room.
     std::bitset<VoicePool::kMost> streamed;
 
-    /// For a configuration that the context doesn't have. A refusal changes nothing.
+    /// For a configuration that the context doesn't have. The range is in metres. A refusal changes
+    /// nothing.
     qevAudioResult initialise(const qevAudioSpatializerContextConfiguration& configuration,
                               Range range, unsigned clientType);
     /// Whether anyone holds a voice or a slot, plays the room, or has put something into the

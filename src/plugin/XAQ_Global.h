@@ -38,11 +38,11 @@ QEV_AUDIO_API extern std::atomic<bool> reflectionSystemEnabled;
 
 // The context
 
-/// Makes the context and `voices` voices, 1 to 1024, with this range of distances. Does nothing
-/// when the rate and the length are those that it has; otherwise it starts anew: tails end, and who
-/// holds a voice or a slot keeps it. A context that holds a script's geometry, materials or ray
-/// callback is initialised again, which keeps them; another is replaced. A refusal leaves the old
-/// context at work.
+/// Makes the context and `voices` voices, 1 to 1024, with this range in metres. Does nothing when
+/// the rate and the length are those that it has; otherwise the same context starts anew: tails
+/// end, and voices have their defaults, but who holds a voice or a slot keeps it. What scripts have
+/// set for the listener and the room stays, as do their HRTFs, geometries and materials. A refusal
+/// leaves the context at work.
 QEV_AUDIO_API qevAudioResult XAQ_InitSpatializerContext(int sampleRate, int bufferLength,
                                                         float rangeMin, float rangeMax, int voices,
                                                         unsigned clientType);

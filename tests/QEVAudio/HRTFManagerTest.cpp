@@ -46,8 +46,7 @@ TEST(HRTFManager, HoldsSixtyThreeSetsBesideItsOwn) {
     EXPECT_EQ(manager.dataSet().hrirs, unit.set.hrirs);
 
     manager.init(44100);
-    EXPECT_NE(manager.dataSet().hrirs, unit.set.hrirs);
-    EXPECT_EQ(manager.setDataSetIndex(63), kSuccess) << "Sets outlive another start";
+    EXPECT_EQ(manager.dataSet().hrirs, unit.set.hrirs) << "Sets outlive another start";
 
     EXPECT_EQ(manager.unloadAll(), kSuccess);
     int index = 0;

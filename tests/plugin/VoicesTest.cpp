@@ -1,9 +1,11 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <functional>
 
 #include "LayerTest.h"
 #include "QEVAudio/hrtf/HRTFDataSetFile.h"
+#include "QEVAudio/hrtf/UnitHRTFDataSet.h"
 #include "api/sounds/SoundContext.h"
 #include "platform/AllocationCount.h"
 #include "plugin/EffectBlock.h"
@@ -101,6 +103,38 @@ TEST_F(MixerContexts, WithGeometryStartAnewWhereTheyAreOrPlayOn) {
     const std::vector<float> field(4 * 32, 0.5f);
     EXPECT_EQ(XAQ_SpatializeAmbisonicInterleaved(slot, field.data(), stereo.data()), 0);
     EXPECT_EQ(XAQ_Spatialize(voice, nullptr, input.data(), left.data(), right.data(), 1, 1), 0);
+}
+
+/// A player may plug in headphones while the game runs.
+TEST_F(MixerContexts, KeepWhatScriptsHaveSetWhenBlocksChange) {
+    const UnitHRTFDataSet unit;
+    const std::function<void()> settings[] = {
+        [] { XAQ_SetHeadSize(0.15f); },
+        [&] {
+            int index = 0;
+            EXPECT_EQ(qevAudio_RegisterHRTFDataSet(GetGlobalAudioContext(), &unit.set, &index), 0);
+            EXPECT_EQ(XAQ_SetHRTFDataSetIndex(index), 0);
+        },
+    };
+    const auto heard = [&](const std::function<void()>& before,
+                           const std::function<void()>& after) {
+        EXPECT_EQ(initialise(4, 2 * frames), 0);
+        before();
+        EXPECT_EQ(initialise(), 0);
+        after();
+        Voice* const voice = XAQ_GetAvailableSpatializerInstance();
+        XAQ_SetSoundPositionXYZ(voice, 0.3f, 0, -0.2f); // so near that the size of the head counts
+        XAQ_SpatializeInterleaved(voice, nullptr, input.data(), stereo.data(), 1, 1);
+        XAQ_FreeSpatializerInstance(voice);
+        XAQ_DeleteSpatializerContext();
+        return stereo;
+    };
+    const auto nothing = [] {};
+    for (const auto& set : settings) {
+        const auto changed = heard(nothing, set);
+        EXPECT_NE(changed, heard(nothing, nothing));
+        EXPECT_EQ(changed, heard(set, nothing));
+    }
 }
 
 TEST_F(MixerContexts, LoadHRTFsFromFiles) {

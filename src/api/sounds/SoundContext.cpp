@@ -44,7 +44,6 @@ qevAudioResult initialise(qevAudioContext_& context,
                           const qevAudioSpatializerContextConfiguration& configuration) {
     auto playback = makePlayback(context, configuration);
     QevHQ::HRTFContext& shared = context.shared;
-    shared.headModel = {};
     context.traced.restart(shared.sampleRate, shared.blockLength);
     context.playback.reset();
 
