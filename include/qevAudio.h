@@ -344,8 +344,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetSourceUpdatePeriod(qevAudioContext_* co
 QEV_AUDIO_API qevAudioResult qevAudio_SetUnitScale(qevAudioContext_* context, float metres);
 QEV_AUDIO_API qevAudioResult qevAudio_GetUnitScale(qevAudioContext_* context, float* metres);
 
-/* By default at the origin, looking ahead, upright. For tracing, the listener is a sphere with a
- * radius of 10 cm, and hears through a wall that is nearer than that. */
+/* By default at the origin, looking ahead, upright. Up may be that of the world while the head is
+ * tilted. For tracing, the listener is a sphere with a radius of 10 cm, and hears through a wall
+ * that is nearer than that. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetListenerVectors(qevAudioContext_* context, float positionX,
                                                          float positionY, float positionZ,
                                                          float forwardX, float forwardY,

@@ -6,16 +6,17 @@ void Listener::setOrientation(QEV::Vector3<float> position, QEV::Vector3<float> 
                               QEV::Vector3<float> up) {
     position_ = position;
     rotation_ = QEV::Matrix3<float>::facing(forward, up);
+    head_ = rotation_.orthogonalised(head_);
 }
 
 QEV::Vector3<float> Listener::transform(QEV::Vector3<float> v, ListenerTransformMode mode) const {
     switch (mode) {
         case ListenerTransformMode::Position:
-            return rotation_ * (v - position_);
+            return head_ * (v - position_);
         case ListenerTransformMode::Offset:
             return v - position_;
         case ListenerTransformMode::Direction:
-            return rotation_ * v;
+            return head_ * v;
     }
     return v;
 }

@@ -16,18 +16,22 @@ public:
     /// Back to the origin, upright, with the axes of the world.
     void reset() { *this = {}; }
 
-    /// The length of the vectors doesn't matter. They are not made orthogonal.
+    /// Neither the length of the vectors matters nor the angle between them.
     void setOrientation(QEV::Vector3<float> position, QEV::Vector3<float> forward,
                         QEV::Vector3<float> up);
 
     QEV::Vector3<float> position() const { return position_; }
+    /// As it was set, but normalised.
     const QEV::Matrix3<float>& getRotationMatrix() const { return rotation_; }
+    /// The axes of the head, at right angles. All that is heard turns by them.
+    const QEV::Matrix3<float>& head() const { return head_; }
 
     QEV::Vector3<float> transform(QEV::Vector3<float> v, ListenerTransformMode mode) const;
 
 private:
     QEV::Vector3<float> position_;
     QEV::Matrix3<float> rotation_;
+    QEV::Matrix3<float> head_;
 };
 
 } // namespace QevHQ

@@ -20,5 +20,23 @@ TEST(Listener, SeesTheWorldFromItsPlace) {
     EXPECT_EQ(listener.transform(place, ListenerTransformMode::Position), place);
 }
 
+TEST(Listener, KnowsItsSidesWhereverItLooks) {
+    const struct {
+        const char* what;
+        Vector forward, up, onTheRight;
+    } cases[] = {
+        {"down, with the world's top", {0, -4, 3}, {0, 1, 0}, {1, 0, 0}},
+        {"straight down", {0, -1, 0}, {0, 1, 0}, {1, 0, 0}},
+        {"to the right, which is given as the top, too", {1, 0, 0}, {1, 0, 0}, {0, 0, -1}},
+    };
+    for (const auto& [what, forward, up, onTheRight] : cases) {
+        Listener listener;
+        listener.setOrientation({}, forward, up);
+        const Vector heard = listener.transform(onTheRight, ListenerTransformMode::Direction);
+        EXPECT_NEAR((heard - Vector{1, 0, 0}).length(), 0, 1e-6f) << what;
+        EXPECT_EQ(listener.getRotationMatrix().up, up) << what;
+    }
+}
+
 } // namespace
 } // namespace QevHQ

@@ -1,6 +1,7 @@
 #include "QEVAudio/ambisonics/AmbisonicStream.h"
 
 #include <algorithm>
+#include <array>
 #include <mutex>
 #include <numeric>
 
@@ -17,22 +18,9 @@ using Vector = QEV::Vector3<float>;
 /// Samples in which another orientation or another HRTF fades in.
 constexpr int kBlendLength = 256;
 
-/// The axes of an orientation as ambiX counts them, at right angles to each other.
-struct Axes {
-    Vector frontLeftUp[3];
-
-    /// Applications may give the world's top for that of a tilted head: it gives way to the front.
-    explicit Axes(const QEV::Matrix3<float>& orientation) {
-        const Vector front = orientation.forward, right = orientation.right.normalised();
-        frontLeftUp[0] = front;
-        frontLeftUp[1] = right * -1.0f;
-        frontLeftUp[2] = cross(front, right);
-    }
-};
-
-/// Whether front and top lie so far from one line that they tell where the sides are.
-bool isDefinite(const QEV::Matrix3<float>& orientation) {
-    return orientation.right.length() > 1e-3f;
+/// In the order of ambiX.
+std::array<Vector, 3> frontLeftUp(const QEV::Matrix3<float>& axes) {
+    return {axes.forward, axes.right * -1.0f, axes.up};
 }
 
 } // namespace
@@ -55,6 +43,7 @@ void AmbisonicStream::reset() {
 
 void AmbisonicStream::setRotation(Vector forward, Vector up) {
     orientation_ = QEV::Matrix3<float>::facing(forward, up);
+    axes_ = orientation_.orthogonalised(axes_);
 }
 
 int AmbisonicStream::processInterleaved(const float* input, int channels, float* left, float* right,
@@ -108,14 +97,10 @@ void AmbisonicStream::updateAmbisonicRotation() {
         filter_.setSphericalHRTF(dataSets.hrtf().hostRateSet());
     }
 
-    const QEV::Matrix3<float>& listener = context_.listener.getRotationMatrix();
-    if (isDefinite(orientation_) && isDefinite(listener)) {
-        const Axes field(orientation_), head(listener);
-        for (int i = 0; i < 9; ++i) {
-            fieldToHead_[i] = dot(field.frontLeftUp[i / 3], head.frontLeftUp[i % 3]);
-        }
-    }
-    filter_.setRotation(fieldToHead_);
+    const auto field = frontLeftUp(axes_), head = frontLeftUp(context_.listener.head());
+    qeva::math::MatrixN<float, 3, 3> fieldToHead;
+    for (int i = 0; i < 9; ++i) fieldToHead[i] = dot(field[i / 3], head[i % 3]);
+    filter_.setRotation(fieldToHead);
 }
 
 void AmbisonicStream::monoToAmbisonicMixInterleaved(const float* input, Vector direction,

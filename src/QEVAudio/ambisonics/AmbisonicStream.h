@@ -66,9 +66,8 @@ private:
     const int channels_;
     const QevHQ_AmbisonicFormat format_;
 
-    QEV::Matrix3<float> orientation_;
-    /// Kept while the listener or the field has no definite orientation.
-    qeva::math::MatrixN<float, 3, 3> fieldToHead_{{1, 0, 0, 0, 1, 0, 0, 0, 1}};
+    QEV::Matrix3<float> orientation_; ///< As it was set, but normalised.
+    QEV::Matrix3<float> axes_;        ///< The same at right angles.
     ConvolutionFilterAmbisonic filter_;
     unsigned hrtfRevision_ = 0; ///< Of the data set that the filter has.
     Samples field_;             ///< The input as ambiX.

@@ -52,6 +52,20 @@ struct Matrix3 {
         return {cross(up, forward), up, forward};
     }
 
+    /// The same at right angles. Applications may give the world's top for that of a tilted head:
+    /// it gives way to the front. While both lie on one line, the sides stay as they were `before`.
+    Matrix3 orthogonalised(const Matrix3& before) const {
+        const Vector3<T> tops[] = {up, cross(forward, before.right), before.up};
+        for (const Vector3<T> top : tops) {
+            const Vector3<T> side = cross(top, forward);
+            if (side.length() > T(1e-3)) {
+                const Vector3<T> unit = side.normalised();
+                return {unit, cross(forward, unit), forward};
+            }
+        }
+        return before; // it faces nowhere
+    }
+
     /// From world coordinates into this orientation's own.
     Vector3<T> operator*(Vector3<T> v) const {
         return {dot(right, v), dot(up, v), dot(forward, v)};

@@ -185,12 +185,12 @@ TEST_F(AmbisonicStreamTest, FadesToAnotherHRTFAndToAnotherOrientation) {
     };
     context.listener.setOrientation({}, {0, 0, -1}, {0, 1, 0});
     expectFade(1.0f, -1.0f);
-    // Nobody can tell where the sides are now.
+    // Looking up, the head has the field's front at its top.
     context.listener.setOrientation({}, {0, 1, 0}, {0, 1, 0});
-    expectFade(-1.0f, -1.0f);
-    hrtf.shHrirs[3 * 256 + 3] *= 2.0f;
+    expectFade(-1.0f, 1.0f);
+    hrtf.shHrirs[2 * 256 + 2] *= 2.0f;
     context.dataSets.setDataSetIndex(1);
-    expectFade(-1.0f, -2.0f);
+    expectFade(1.0f, 2.0f);
 }
 
 // The built-in HRTFs, at their own rates and converted.

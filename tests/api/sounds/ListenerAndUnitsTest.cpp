@@ -49,6 +49,30 @@ TEST(TrackedHeads, HaveTheAxesOfTheirPoseWithZNegated) {
     EXPECT_THAT(position, ElementsAre(10, 20, 30));
 }
 
+/// Many games give the world's top while the head looks down.
+TEST(Heads, HearTheSameWithTheWorldsTopAsWithTheirOwn) {
+    const auto ears = [](float down, bool ownTop) {
+        SoundWorld world;
+        world.enable(qevAudioEnable_EarlyReflections);
+        qevAudio_Enable(world.context, qevAudioEnable_ReflectionJitter, 0);
+        const float sine = std::sin(down), cosine = std::cos(down);
+        EXPECT_EQ(qevAudio_SetListenerVectors(world.context, 0, 0, 0, 0, -sine, -cosine, 0,
+                                              ownTop ? cosine : 1, ownTop ? -sine : 0),
+                  qevAudioSuccess);
+        qevAudio_SetAudioSourcePos(world.context, 0, 1.5f, 0.5f, -1);
+        world.render(0, signals::noise(1024).data());
+        world.mixIn();
+        return std::pair(world.left, world.right);
+    };
+    for (const float down : {std::numbers::pi_v<float> / 3, std::numbers::pi_v<float> / 2}) {
+        const auto [left, right] = ears(down, true);
+        EXPECT_GT(signals::energy(right), 2 * signals::energy(left));
+        const auto [leftToo, rightToo] = ears(down, false);
+        EXPECT_THAT(leftToo, Pointwise(FloatNear(PlainWorld::rounding), left)) << down;
+        EXPECT_THAT(rightToo, Pointwise(FloatNear(PlainWorld::rounding), right)) << down;
+    }
+}
+
 /// In Woodworth's model a sound from the side reaches the ears after π and π/2 − 1 radii, at
 /// 343 m/s. Each delay is rounded to whole samples.
 TEST(Heads, DelayTheFarEarByTheirRadius) {
