@@ -223,8 +223,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_SpatializeMonoSourceInterleaved(
 
 /* The mix-in: add to one block the early reflections and the reverberation of all sounds rendered
  * since the last call. `ambisonic` is null, or a first-order ambisonic field of the application's
- * that is decoded with them: four planar channels of a block (W Y Z X). While the room is traced
- * through geometry, that field isn't heard.
+ * that is decoded with them: four planar channels of a block (W Y Z X).
  *
  * Fails with qevAudioError_ReverbDisabled, without a log line, while early reflections and both
  * reverberations are off, as they are by default. */

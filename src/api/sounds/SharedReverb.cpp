@@ -41,7 +41,6 @@ private:
 
     void readTracedField();
     void addLateReverberation(Output output);
-    void gatherField();
     void playField(Output output);
     bool countDownTail();
 
@@ -74,10 +73,12 @@ uint32_t SharedReverb::mixInto(Output output) {
     } else {
         if (late_) addLateReverberation(output);
         fieldArrives = ambisonic_ || playback_.reflections.pending() > 0 || (network_ && active);
-        gatherField();
+        playback_.reflections.drain(playback_.field.channel(0), frames_);
         if (!countDownTail()) status |= qevAudioStatus_Silent;
     }
     if (fieldArrives || playback_.fieldTail > 0) playField(output);
+    if (ambisonic_)
+        QevHQ::Dsp::accumulateSignals(ambisonic_, playback_.field.channel(0), 4 * frames_);
     playback_.fieldTail =
         fieldArrives ? QevHQ::kShHrtfLengthDefault : playback_.fieldTail - frames_;
     context_.startNextFrame();
@@ -124,12 +125,6 @@ void SharedReverb::addLateReverberation(Output output) {
         playback_.reverb.process(sent, left, right, frames_);
         output.add(left, right, frames_);
     }
-}
-
-void SharedReverb::gatherField() {
-    float* const field = playback_.field.channel(0);
-    playback_.reflections.drain(field, frames_);
-    if (ambisonic_) QevHQ::Dsp::accumulateSignals(ambisonic_, field, 4 * frames_);
 }
 
 void SharedReverb::playField(Output output) {
