@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 // The shared reverb of the sounds of a frame: late reverberation and an ambisonic field, in which
 // early reflections, traced sound and the application's own field arrive.
@@ -76,9 +77,9 @@ uint32_t SharedReverb::mixInto(Output output) {
         playback_.reflections.drain(playback_.field.channel(0), frames_);
         if (!countDownTail()) status |= qevAudioStatus_Silent;
     }
-    if (fieldArrives || playback_.fieldTail > 0) playField(output);
     if (ambisonic_)
         QevHQ::Dsp::accumulateSignals(ambisonic_, playback_.field.channel(0), 4 * frames_);
+    if (fieldArrives || playback_.fieldTail > 0) playField(output);
     playback_.fieldTail =
         fieldArrives ? QevHQ::kShHrtfLengthDefault : playback_.fieldTail - frames_;
     context_.startNextFrame();
@@ -96,11 +97,13 @@ void SharedReverb::readTracedField() {
     if (qevAudio_ListenerRead(context_.traced.listener, &buffer))
         qevAudioInternal_Log(reporter, "An error occured while processing propagation reverb");
 
+    const float level = context_.shared.sharedReverbWetLevel;
+    const float before = std::exchange(playback_.tracedLevel, level).value_or(level);
+    const float step = (level - before) / float(frames_);
     constexpr float firstOrder = 0.57735026f; // 1 / sqrt(3)
     const float gains[] = {1.0f, firstOrder, -firstOrder, -firstOrder};
     for (int c = 0; c < 4; ++c)
-        QevHQ::Dsp::ampMono(channel(c), channel(c), frames_,
-                            context_.shared.sharedReverbWetLevel * gains[c]);
+        QevHQ::Dsp::rampMono(channel(c), channel(c), frames_, before * gains[c], step * gains[c]);
 }
 
 void SharedReverb::addLateReverberation(Output output) {

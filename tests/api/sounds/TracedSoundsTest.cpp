@@ -251,6 +251,31 @@ TEST(TracedRooms, AreAsLoudAsTheWetLevelSaysWhateverBoxWasSetBefore) {
     EXPECT_NEAR(level({}, 4), withoutABox + decibels(4 * 4), 0.01);
 }
 
+/// A step would be heard as a click. Where the tone is 0 it would go unnoticed, but the tone's 200
+/// Hz don't fit into blocks.
+TEST(TracedRooms, GlideToAnotherWetLevel) {
+    TracedWorld world(1);
+    world.add(world.room());
+    qevAudio_SetAudioSourcePos(world.context, 0, 2, 0, 0);
+    world.enable(qevAudioEnable_LateReverberation);
+    world.traceOnlyByHand();
+    world.trace(3);
+    const std::vector<float> tone = signals::sine(100 * frames, 200);
+    float steepest[2]{}, previous = 0; // from one sample to the next, at a constant level and after
+    for (int block = 0; block < 100; ++block) {
+        const bool changes = block >= 90;
+        qevAudio_SetSharedReverbWetLevel(world.context, changes && block % 2 ? 1 : 4);
+        world.render(0, &tone[block * frames]);
+        sharedReverb(world);
+        for (const float sample : world.left) {
+            steepest[changes] = std::max(steepest[changes], std::abs(sample - previous));
+            previous = sample;
+        }
+    }
+    EXPECT_GT(steepest[0], 0);
+    EXPECT_LT(steepest[1], 1.5f * steepest[0]);
+}
+
 TEST(TracedRooms, AreLouderAtTheEarThatIsTurnedToAWall) {
     const struct {
         int wallAxis; ///< It stands 2 m along that one.
