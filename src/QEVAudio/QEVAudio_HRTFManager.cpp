@@ -28,23 +28,24 @@ int HRTFManager::registerDataSet(const HRTFDataSet* set, int* index) {
     }
     if (sets_.size() == kMaxDataSets) return kOperationFailed;
     if (hostRate_ == 0) return kNotInitialised;
-    if (index) *index = int(sets_.size());
     sets_.push_back(*set);
+    if (index) *index = int(sets_.size()) - 1;
     return kSuccess;
 }
 
 int HRTFManager::setDataSetIndex(int index) {
     if (index < 0 || index >= int(sets_.size())) return kInvalidParameter;
+    hrtf_ = HRTF(sets_[index], hostRate_); // first: without memory, nothing changes
     current_ = index;
-    hrtf_ = HRTF(dataSet(), hostRate_);
     ++revision_;
     return kSuccess;
 }
 
 int HRTFManager::unloadAll() {
     if (hostRate_ == 0) return kSuccess;
+    const int status = setDataSetIndex(0);
     sets_.resize(1);
-    return setDataSetIndex(0);
+    return status;
 }
 
 } // namespace QevHQ

@@ -14,10 +14,11 @@ bool Fft::takesLength(Kind kind, int length) {
 
 Fft::Fft(Kind kind, int length) {
     if (!takesLength(kind, length)) return;
-    plan_.reset(pffft_new_setup(length, kind == Real ? PFFFT_REAL : PFFFT_COMPLEX));
-    if (!plan_) return;
-    length_ = length;
     work_.resize(kind == Real ? length : 2 * size_t(length));
+    // The library takes a block of this size, too, and crashes when it doesn't get it.
+    Samples(work_.size()).swap(work_);
+    plan_.reset(pffft_new_setup(length, kind == Real ? PFFFT_REAL : PFFFT_COMPLEX));
+    if (plan_) length_ = length;
 }
 
 void Fft::forward(const float* signal, float* spectrum) {

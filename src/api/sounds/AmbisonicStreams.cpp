@@ -32,12 +32,14 @@ qevAudioResult qevAudio_CreateAmbisonicStream(qevAudioContext_* context, int32_t
     const ContextCall call(context, out && isFormat(format) && isWithin(order, 1, 8) &&
                                         isWithin(blockLength, 1, 65536));
     if (call.refusal()) return call.refusal();
-    *out =
-        new qevAudioAmbisonicStream{*context,
-                                    {context->shared, blockLength, order, rendererFormat(format)},
-                                    QevHQ::Samples(blockLength),
-                                    QevHQ::Samples(blockLength)};
-    return qevAudioSuccess;
+    return build(__func__, [&] {
+        *out = new qevAudioAmbisonicStream{
+            *context,
+            {context->shared, blockLength, order, rendererFormat(format)},
+            QevHQ::Samples(blockLength),
+            QevHQ::Samples(blockLength)};
+        return qevAudioSuccess;
+    });
 }
 
 qevAudioResult qevAudio_ResetAmbisonicStream(qevAudioAmbisonicStream* stream) {

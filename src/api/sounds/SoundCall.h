@@ -10,15 +10,23 @@
 /// a message as printf does.
 #define REFUSE(...) (qevAudioInternal_Log(__func__, __VA_ARGS__), qevAudioError_InvalidParam)
 
-/// Runs a step that builds something, and logs one line when it fails or runs out of memory.
+/// Runs a step that builds something, and logs one line when it runs out of memory.
 template <typename Step>
-qevAudioResult build(const char* reporter, const char* failureMessage, Step step) try {
-    const qevAudioResult result = step();
-    if (result) qevAudioInternal_Log(reporter, "%s", failureMessage);
-    return result;
+qevAudioResult build(const char* reporter, Step step) try {
+    return step();
 } catch (const std::bad_alloc&) {
     qevAudioInternal_Log(reporter, "Error: out of memory!");
     return qevAudioError_AllocationFailed;
+}
+
+/// The same, but logs one line when it fails in another way, too.
+template <typename Step>
+qevAudioResult build(const char* reporter, const char* failureMessage, Step step) {
+    return build(reporter, [&] {
+        const qevAudioResult result = step();
+        if (result) qevAudioInternal_Log(reporter, "%s", failureMessage);
+        return result;
+    });
 }
 
 inline void logFailedUpdate(const char* reporter) {

@@ -14,8 +14,10 @@ qevAudioResult qevAudio_CreateSpectrumAnalyzer(int32_t channels, int32_t fftSize
                                                void** analyzer) {
     if (!analyzer || !SpectrumAnalyzer::accepts(channels, fftSize, overlap))
         return REFUSE("Invalid parameter");
-    *analyzer = new SpectrumAnalyzer(channels, fftSize, overlap);
-    return qevAudioSuccess;
+    return build(__func__, [&] {
+        *analyzer = new SpectrumAnalyzer(channels, fftSize, overlap);
+        return qevAudioSuccess;
+    });
 }
 
 qevAudioResult qevAudio_DestroySpectrumAnalyzer(void* analyzer) {

@@ -1,7 +1,10 @@
 #include <functional>
 #include <limits>
+#include <utility>
 
-#include "SoundWorld.h"
+#include "PlainWorld.h"
+#include "api/sounds/SoundContext.h"
+#include "platform/AllocationCount.h"
 
 namespace {
 
@@ -193,6 +196,50 @@ TEST(SoundRefusals, RefuseStreamsAnalysersAndDataSetsThatCannotWork) {
         {[&] { return qevAudio_SetProfilerPort(context, 70000); }, invalid, ""},
     });
     qevAudio_DestroyAmbisonicStream(stream);
+}
+
+/// The leak checker sees whether all that was built is released.
+TEST(SoundRefusals, ChangeNothingWhereverMemoryRunsOut) {
+    PlainWorld world;
+    qevAudioAmbisonicStream* stream = nullptr;
+    void* analyzer = nullptr;
+    int32_t index = 0;
+    const struct {
+        const char* name;
+        std::function<qevAudioResult()> call;
+    } cases[] = {
+        {"qevAudio_CreateAmbisonicStream",
+         [&] { return qevAudio_CreateAmbisonicStream(world.context, 0, 64, 1, 1, &stream); }},
+        {"qevAudio_CreateSpectrumAnalyzer",
+         [&] { return qevAudio_CreateSpectrumAnalyzer(1, 64, 0, &analyzer); }},
+        {"qevAudio_RegisterHRTFDataSet",
+         [&] { return qevAudio_RegisterHRTFDataSet(world.context, &world.set, &index); }},
+        {"qevAudio_SetHRTFDataSetIndex",
+         [&] { return qevAudio_SetHRTFDataSetIndex(world.context, 0); }},
+    };
+    for (const auto& [name, call] : cases) {
+        for (size_t blocks = 0;; ++blocks) {
+            SCOPED_TRACE(testing::Message() << name << " with " << blocks << " blocks");
+            qevAudioResult result;
+            testing::internal::CaptureStdout();
+            {
+                const MemoryShortage shortage(blocks);
+                result = call();
+            }
+            const std::string log = testing::internal::GetCapturedStdout();
+            if (!result) {
+                EXPECT_GT(blocks, 0u);
+                break;
+            }
+            ASSERT_EQ(result, qevAudioError_AllocationFailed);
+            EXPECT_EQ(log, std::string(name) + ": Error: out of memory!\n");
+            EXPECT_TRUE(!stream && !analyzer && index == 0);
+            EXPECT_EQ(world.context->shared.dataSets.dataSet().hrirs, world.set.hrirs);
+        }
+        if (stream) qevAudio_DestroyAmbisonicStream(std::exchange(stream, nullptr));
+        if (analyzer) qevAudio_DestroySpectrumAnalyzer(std::exchange(analyzer, nullptr));
+        index = 0;
+    }
 }
 
 TEST(SoundRefusals, RefuseGeometriesAndMaterialsThatMakeNoSense) {
