@@ -7,7 +7,7 @@ Playback::Playback(QevHQ::HRTFContext& shared, int soundCount)
       left(shared.blockLength),
       right(shared.blockLength),
       tracedSend(shared.blockLength),
-      reflections(shared.sampleRate), // a second
+      reflections(shared.sampleRate + shared.blockLength), // each sample rings for a second
       reverb(shared),
       network(shared.sampleRate, shared.blockLength),
       fieldToEars(shared, shared.blockLength, 1, QevHQ_AmbisonicFormat::AmbiX),

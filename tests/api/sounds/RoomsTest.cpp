@@ -53,11 +53,13 @@ TEST(BoxRooms, ReflectAClickAsOftenAsTheBounceCountSays) {
         int32_t count;
         bool late;
         int heard;
-    } cases[] = {{0, false, 0},   {1, false, 1}, {7, false, 7},
-                 {24, false, 24}, {5, true, 5},  {7, true, 6}};
-    for (const auto& [count, late, heard] : cases) {
-        SCOPED_TRACE(testing::Message() << count << ", late reverberation: " << late);
-        PlainWorld world(4096);
+        uint32_t blockLength = 4096;
+    } cases[] = {{0, false, 0}, {1, false, 1}, {7, false, 7},         {24, false, 24},
+                 {5, true, 5},  {7, true, 6},  {24, false, 24, 48000}};
+    for (const auto& [count, late, heard, blockLength] : cases) {
+        SCOPED_TRACE(testing::Message()
+                     << count << ", late reverberation: " << late << ", blocks of " << blockLength);
+        PlainWorld world(blockLength);
         world.enable(qevAudioEnable_EarlyReflections);
         qevAudio_Enable(world.context, qevAudioEnable_LateReverberation, late);
         qevAudio_SetSharedReverbWetLevel(world.context, 0);
