@@ -31,9 +31,9 @@ float reverberantPower(float absorption) { return 4.0f / absorption; }
 bool Room::operator==(const Room& other) const {
     const auto description = [](const Room& room) {
         return std::tie(room.width, room.height, room.depth, room.reflectance, room.bandReflectance,
-                        room.clutter, room.hasPosition, room.position);
+                        room.clutter, room.hasPosition);
     };
-    return description(*this) == description(other);
+    return description(*this) == description(other) && centreFrom({}) == other.centreFrom({});
 }
 
 float Room::meanReflectance(int wall) const {

@@ -89,7 +89,7 @@ qevAudioResult qevAudio_SetAdvancedBoxRoomParameters(
     room.height = parameters->height;
     room.depth = parameters->depth;
     room.hasPosition = !parameters->lockToListener;
-    if (room.hasPosition) room.position = flipped(centre) * context->unitScale;
+    room.position = flipped(centre) * context->unitScale;
     room.reflectance.fill(Room::kHighestReflectance);
     for (int wall = 0; wall < Room::kWalls; ++wall) {
         const auto& bands = parameters->*advancedWalls[wall];

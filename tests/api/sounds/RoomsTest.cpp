@@ -104,4 +104,19 @@ TEST(BoxRooms, ReflectFromTheirWallsAtOrder1AndFromEverywhereAtOrder0) {
     }
 }
 
+TEST(BoxRooms, KeepTheCentreThatTheyWereGiven) {
+    SoundWorld world;
+    const float bands[24] = {};
+    for (const bool lockToListener : {false, true}) {
+        const float x = lockToListener ? 4 : 1;
+        qevAudio_SetAdvancedBoxRoomParametersUnity(world.context, lockToListener, bands, 8, 3, 5, x,
+                                                   2, 3);
+        qevAudioAdvancedBoxRoomParameters room{};
+        EXPECT_EQ(qevAudio_GetAdvancedBoxRoomParameters(world.context, &room), qevAudioSuccess);
+        EXPECT_THAT((std::array{room.centreX, room.centreY, room.centreZ}),
+                    testing::ElementsAre(x, 2, 3))
+            << "locked: " << lockToListener;
+    }
+}
+
 } // namespace
