@@ -3,6 +3,7 @@
 #include <cmath>
 #include <numeric>
 
+#include "QEVAudio/hrtf/VolumetricHRTF.h"
 #include "module/GameMixer.h"
 #include "platform/AllocationCount.h"
 #include "plugin/HalvetSpatializer.h"
@@ -86,6 +87,18 @@ TEST_F(ModuleTest, DescribesItsEffects) {
         EXPECT_EQ(effects[0]->setFloatParameter(&source.state, index, 1.0f), 1);
         EXPECT_EQ(effects[0]->getFloatParameter(&source.state, index, nullptr, nullptr), 1);
     }
+}
+
+TEST_F(ModuleTest, HasItsHRTFSettingsAsVariablesToo) {
+    using QevHQ::HRTF_ModeSHMangitudeEnabled, QevHQ::HRTF_SphericalHarmonicOrder;
+    const auto set = [&](int enabled, int order) {
+        FROM(module, qevAudio_SetHRTFModeSphericalHarmonicsEnabled)(enabled);
+        FROM(module, qevAudio_SetHRTFSphericalHarmonicsOrder)(order);
+        EXPECT_EQ(FROM(module, HRTF_ModeSHMangitudeEnabled), enabled);
+        EXPECT_EQ(FROM(module, HRTF_SphericalHarmonicOrder), order);
+    };
+    set(0, 3);
+    set(1, 8);
 }
 
 /// The listener at (1, 2, 3) faces +x.

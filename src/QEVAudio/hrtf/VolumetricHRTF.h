@@ -5,13 +5,20 @@
 #include "QEVAudio/hrtf/HRTFDataSet.h"
 #include "QEVAudio/signal/Direction.h"
 #include "QEVAudio/signal/MinimumPhase.h"
+#include "qevAudio.h"
 
 namespace QevHQ {
 
-/// Settings of the application, for all contexts. Off, spread sources sound like points.
-extern std::atomic<int> HRTF_ModeSHMangitudeEnabled;
+extern "C" {
+
+// Settings of the application, for all contexts
+
+/// Off, spread sources sound like points.
+QEV_AUDIO_API extern std::atomic<int> HRTF_ModeSHMangitudeEnabled;
 /// The highest harmonic that spread sources use. Read as 0 to kMaxShOrder.
-extern std::atomic<int> HRTF_SphericalHarmonicOrder;
+QEV_AUDIO_API extern std::atomic<int> HRTF_SphericalHarmonicOrder;
+
+} // extern "C"
 
 /// The HRTF of a volumetric source, one that fills a sphere instead of a point. The larger it
 /// looks, the more its direction blurs; from within, it sounds on all sides.
