@@ -1690,7 +1690,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  *
  * Give a context the walls of your world: they occlude its sounds, and form the rooms in which
  * these reverberate. With the default reflection model, a context traces while it has any geometry.
- * The dynamic box finds its walls there, too. examples/walls.c shows all that it takes.
+ * When the first comes or the last goes, what rings in the room is cut off with a click. The
+ * dynamic box finds its walls there, too. examples/walls.c shows all that it takes.
  *
  * Geometry is in application units and in the axes of sounds, -z ahead. Unity has +z ahead, so a
  * script negates the z of its vertices and transforms.
