@@ -28,6 +28,9 @@ float towards(int wall, Vector v) { return wall % 2 == 0 ? v[wall / 2] : -v[wall
 Vector fromApplication(qevAudioVector3f_ v) { return {v.x, v.y, -v.z}; }
 qevAudioVector3f_ toApplication(Vector v) { return {v.x, v.y, -v.z}; }
 
+/// Whether the surface that a ray hit faces into the room from that wall.
+bool isOnWall(int wall, const Ray& ray) { return towards(wall, ray.normal) < 0.0f; }
+
 /// The wall that the surface a ray hit lies along best; -1 when it can't be a wall.
 int wallByNormal(const Ray& ray, Vector fromListener) {
     int best = -1;
@@ -57,19 +60,37 @@ int wallByPlace(Vector fromListener, const Distances& distances) {
     return best;
 }
 
+/// The wall in whose place a surface is, in a box with these distances to its walls. But a surface
+/// inside the box that stands square before the listener is a wall itself, like the one beside a
+/// door while the box still reaches into the room behind.
+int wallBySurface(const Ray& ray, Vector fromListener, const Distances& distances) {
+    constexpr float cosineOf30Degrees = 0.866f;
+    const int wall = wallByPlace(fromListener, distances);
+    const bool isInside = towards(wall, fromListener) < distances[wall];
+    const bool isSquare =
+        -dot(ray.normal, fromListener) > cosineOf30Degrees * fromListener.length();
+    return isInside && isSquare && !isOnWall(wall, ray) ? wallByNormal(ray, fromListener) : wall;
+}
+
+/// Reorders the values. Of an even number it takes the upper one in the middle.
+float median(std::vector<float>& values) {
+    const auto middle = values.begin() + values.size() / 2;
+    std::ranges::nth_element(values, middle);
+    return *middle;
+}
+
 /// What the rays say about one wall.
 struct WallEstimate {
     int hits = 0;
     int misses = 0;
-    float distanceSum = 0.0f;
     Room::Bands reflectanceSum{};
     float farthestHit = 0.0f; ///< On this side of the listener, whatever wall it belongs to.
 
     float shareOfHits() const { return hits > 0 ? float(hits) / float(hits + misses) : 0.0f; }
 
     /// A wall that is mostly gaps stands where the hits end.
-    float distance(float reachOfRays) const {
-        if (shareOfHits() > kLeastShareOfHits) return distanceSum / float(hits);
+    float distance(std::vector<float>& hitDistances, float reachOfRays) const {
+        if (shareOfHits() > kLeastShareOfHits) return median(hitDistances);
         return std::min(farthestHit, reachOfRays);
     }
 };
@@ -77,6 +98,7 @@ struct WallEstimate {
 } // namespace
 
 void RoomAnalyzer::setPointCacheSize(int size) {
+    for (std::vector<float>& distances : hitDistances_) distances.reserve(size);
     if (size_t(size) > rays_.size()) rays_.clear();
     rays_.resize(size);
     oldest_ = 0;
@@ -167,6 +189,7 @@ void RoomAnalyzer::estimateRoom(Vector listenerPosition) {
     }
 
     std::array<WallEstimate, Room::kWalls> walls;
+    for (std::vector<float>& distancesOfHits : hitDistances_) distancesOfHits.clear();
     for (Ray& ray : rays_) {
         if (ray.direction == Vector{}) continue;
         const Vector fromListener = ray.point - listenerPosition;
@@ -185,18 +208,18 @@ void RoomAnalyzer::estimateRoom(Vector listenerPosition) {
             continue;
         }
         if (ray.wall < 0) {
-            ray.wall =
-                settled_ ? wallByPlace(fromListener, distances) : wallByNormal(ray, fromListener);
+            ray.wall = settled_ ? wallBySurface(ray, fromListener, distances)
+                                : wallByNormal(ray, fromListener);
         }
         if (ray.wall < 0) continue;
 
         WallEstimate& wall = walls[ray.wall];
-        if (towards(ray.wall, ray.normal) >= 0.0f) {
+        if (!isOnWall(ray.wall, ray)) {
             ++wall.misses;
             continue;
         }
         ++wall.hits;
-        wall.distanceSum += towards(ray.wall, fromListener);
+        hitDistances_[ray.wall].push_back(towards(ray.wall, fromListener));
         for (int b = 0; b < Room::kBands; ++b) wall.reflectanceSum[b] += ray.bandReflectance[b];
     }
 
@@ -207,8 +230,9 @@ void RoomAnalyzer::estimateRoom(Vector listenerPosition) {
 
     Vector size;
     for (int axis = 0; axis < 3; ++axis) {
-        const float ahead = walls[2 * axis].distance(maxWallDistance);
-        const float behind = walls[2 * axis + 1].distance(maxWallDistance);
+        const int front = 2 * axis, back = front + 1;
+        const float ahead = walls[front].distance(hitDistances_[front], maxWallDistance);
+        const float behind = walls[back].distance(hitDistances_[back], maxWallDistance);
         size[axis] = ahead + behind;
         target_.position[axis] = listenerPosition[axis] + 0.5f * (ahead - behind);
     }

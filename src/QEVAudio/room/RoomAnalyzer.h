@@ -12,7 +12,8 @@ namespace QevHQ {
 /// world.
 ///
 /// It keeps the latest rays, shares them out among the six walls of a box, and puts each wall at
-/// the mean distance of its hits. The share of rays that hit is what the wall reflects.
+/// the median distance of its hits, which those through an open door don't move. The share of rays
+/// that hit is what the wall reflects.
 class RoomAnalyzer {
 public:
     using Vector = QEV::Vector3<float>;
@@ -60,6 +61,7 @@ private:
     Vector randomDirection();
 
     std::vector<Ray> rays_;
+    std::array<std::vector<float>, Room::kWalls> hitDistances_; ///< Of an estimate, in metres.
     size_t oldest_ = 0;
     qeva::math::Random<float, qeva::math::Xoroshiro128Plus> random_{1};
 

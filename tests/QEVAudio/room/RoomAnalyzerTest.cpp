@@ -5,6 +5,9 @@
 
 #include <cmath>
 #include <limits>
+#include <tuple>
+#include <utility>
+#include <vector>
 
 namespace QevHQ {
 namespace {
@@ -13,35 +16,54 @@ using Vector = QEV::Vector3<float>;
 using testing::Each;
 using testing::FloatNear;
 
-/// A box room in the application's frame and units: centimetres, z to the back.
+/// Box rooms in the application's frame and units: centimetres, z to the back. They are open to
+/// each other where they overlap.
 struct World {
-    Vector low{-200, -130, -300};
-    Vector high{400, 170, 700};
+    struct Box {
+        Vector low, high;
+    };
+    std::vector<Box> rooms{{{-200, -130, -300}, {400, 170, 700}}};
     bool hasCeiling = true;
     float tilt = 0.0f; ///< Of the walls' normals.
     int casts = 0;
+
+    static bool contains(const Box& room, Vector point) {
+        for (int i = 0; i < 3; ++i) {
+            if (point[i] < room.low[i] || point[i] > room.high[i]) return false;
+        }
+        return true;
+    }
+
+    /// How far the ray stays in a room, and the axis of the wall that it meets.
+    static std::pair<float, int> wayOut(const Box& room, Vector origin, Vector direction) {
+        std::pair<float, int> nearest{std::numeric_limits<float>::infinity(), 0};
+        for (int i = 0; i < 3; ++i) {
+            const float wall = (direction[i] > 0 ? room.high : room.low)[i];
+            nearest = std::min(nearest, {(wall - origin[i]) / direction[i], i});
+        }
+        return nearest;
+    }
 
     static void cast(qevAudioVector3f_ from, qevAudioVector3f_ direction, qevAudioVector3f_* point,
                      qevAudioVector3f_* normal, float* bands, void* userData) {
         World& world = *static_cast<World*>(userData);
         ++world.casts;
         const Vector origin{from.x, from.y, from.z}, d{direction.x, direction.y, direction.z};
+        float reach = 0.0f;
         int axis = 0;
-        float nearest = std::numeric_limits<float>::infinity();
-        for (int i = 0; i < 3; ++i) {
-            const float t = ((d[i] > 0 ? world.high : world.low)[i] - origin[i]) / d[i];
-            if (t < nearest) {
-                nearest = t;
-                axis = i;
+        for (size_t hop = 0; hop < world.rooms.size(); ++hop) {
+            for (const Box& room : world.rooms) {
+                if (!contains(room, origin + d * reach)) continue;
+                std::tie(reach, axis) = std::max({reach, axis}, wayOut(room, origin, d));
             }
         }
         if (axis == 1 && d.y > 0 && !world.hasCeiling) return;
-        const Vector hit = origin + d * nearest;
+        const Vector hit = origin + d * reach;
         Vector n{world.tilt, world.tilt, world.tilt};
         n[axis] = d[axis] > 0 ? -1.0f : 1.0f;
         *point = {hit.x, hit.y, hit.z};
         *normal = {n.x, n.y, n.z};
-        for (int b = 0; b < Room::kBands; ++b) bands[b] = 0.2f * float(b);
+        for (int b = 0; b < Room::kBands; ++b) bands[b] = 0.8f - 0.2f * float(b);
     }
 
     RoomAnalyzer analyzer() {
@@ -78,9 +100,42 @@ TEST(RoomAnalyzer, FindsTheBoxAroundTheListener) {
         EXPECT_NEAR(room.position.z, -2.0f, 0.05f) << tilt;
         EXPECT_THAT(room.reflectance, Each(FloatNear(0.97f, 0.03f))) << tilt;
         for (const Room::Bands& bands : room.bandReflectance) {
-            for (int b = 0; b < Room::kBands; ++b) EXPECT_NEAR(bands[b], 0.2f * float(b), 1e-4f);
+            for (int b = 0; b < Room::kBands; ++b)
+                EXPECT_NEAR(bands[b], 0.8f - 0.2f * float(b), 1e-4f);
         }
         EXPECT_EQ(room.clutter, analyzer.clutter);
+    }
+}
+
+TEST(RoomAnalyzer, AnOpenDoorLeavesARoomItsSize) {
+    World world;
+    world.rooms = {{{-200, 0, -200}, {200, 300, 200}},
+                   {{190, 0, -50}, {220, 210, 50}}, // the door, to a hall
+                   {{210, 0, -1000}, {2210, 500, 1000}}};
+    RoomAnalyzer analyzer = world.analyzer();
+    listen(analyzer, {0.3f, 1.7f, 0.2f}, 5.0f);
+    for (int i = 0; i < 600; ++i) {
+        analyzer.updateRoom({0.3f, 1.7f, 0.2f}, 0.05f);
+        ASSERT_NEAR(analyzer.room.width, 4.0f, 0.1f) << i;
+    }
+    // Of the wall's 12 m², sound passes through 2.1 m².
+    EXPECT_NEAR(analyzer.room.reflectance[0], 0.825f, 0.1f);
+}
+
+TEST(RoomAnalyzer, AWalkThroughADoorEndsInTheNextRoom) {
+    World world;
+    world.rooms = {{{-600, 0, -300}, {0, 300, 300}},
+                   {{-10, 0, -45}, {20, 210, 45}}, // the door
+                   {{10, 0, -200}, {410, 300, 200}}};
+    for (const float metresPerSecond : {0.7f, 1.4f, 4.0f}) {
+        RoomAnalyzer analyzer = world.analyzer();
+        listen(analyzer, {-3.0f, 1.7f, 0.0f}, 8.0f);
+        EXPECT_NEAR(analyzer.room.width, 6.0f, 0.1f);
+        for (float x = -3.0f; x < 2.0f; x += 0.05f * metresPerSecond) {
+            analyzer.updateRoom({x, 1.7f, 0.0f}, 0.05f);
+        }
+        listen(analyzer, {2.0f, 1.7f, 0.0f}, 4.0f);
+        EXPECT_NEAR(analyzer.room.width, 4.0f, 0.1f) << metresPerSecond;
     }
 }
 
@@ -97,8 +152,7 @@ TEST(RoomAnalyzer, WallsThatAreMissingReflectNothing) {
 
 TEST(RoomAnalyzer, OpenGroundHasNoCeilingToRingUnder) {
     World world;
-    world.low = {-1e6f, -170, -1e6f};
-    world.high = {1e6f, 1e6f, 1e6f};
+    world.rooms = {{{-1e6f, -170, -1e6f}, {1e6f, 1e6f, 1e6f}}};
     RoomAnalyzer analyzer = world.analyzer();
     listen(analyzer, {}, 4.0f);
     for (int i = 0; i < 200; ++i) {
@@ -140,8 +194,8 @@ TEST(RoomAnalyzer, AJumpLeavesTheOldPlaceBehind) {
     RoomAnalyzer analyzer = world.analyzer();
     listen(analyzer, {}, 4.0f);
     const Vector jump{0, 0, 20000};
-    world.low = world.low + jump;
-    world.high = world.high + jump;
+    World::Box& room = world.rooms[0];
+    room = {room.low + jump, room.high + jump};
     for (int i = 0; i < 80; ++i) {
         analyzer.updateRoom({0, 0, -200}, 0.05f);
         ASSERT_LT(analyzer.room.depth, 12.0f) << i;
