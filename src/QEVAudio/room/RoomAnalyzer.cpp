@@ -179,14 +179,16 @@ Vector RoomAnalyzer::randomDirection() {
 }
 
 void RoomAnalyzer::estimateRoom(Vector listenerPosition) {
-    // Surfaces belong to a wall by their normals while the room is still far from the target, then
-    // by their place in the target. Until then directions are shared out as in a cube.
     Distances distances;
     for (int wall = 0; wall < Room::kWalls; ++wall) {
         const float distance =
             towards(wall, target_.position - listenerPosition) + 0.5f * target_.size()[wall / 2];
-        distances[wall] = settled_ ? std::max(kWallClearance, distance) : 1.0f;
+        distances[wall] = std::max(kWallClearance, distance);
     }
+    // Surfaces belong to a wall by their normals while the room is still far from the target, then
+    // by their place in the target. Until then directions are shared out as in a cube.
+    const Distances cube{1, 1, 1, 1, 1, 1};
+    const Distances& shares = settled_ ? distances : cube;
 
     std::array<WallEstimate, Room::kWalls> walls;
     for (std::vector<float>& distancesOfHits : hitDistances_) distancesOfHits.clear();
@@ -204,7 +206,7 @@ void RoomAnalyzer::estimateRoom(Vector listenerPosition) {
             ray.normal = {};
         }
         if (ray.normal == Vector{}) {
-            ++walls[wallByPlace(ray.hit ? fromListener : ray.direction, distances)].misses;
+            ++walls[wallByPlace(ray.hit ? fromListener : ray.direction, shares)].misses;
             continue;
         }
         if (ray.wall < 0) {
@@ -214,12 +216,15 @@ void RoomAnalyzer::estimateRoom(Vector listenerPosition) {
         if (ray.wall < 0) continue;
 
         WallEstimate& wall = walls[ray.wall];
+        const float distance = towards(ray.wall, fromListener);
         if (!isOnWall(ray.wall, ray)) {
-            ++wall.misses;
+            // Furniture and slanting walls say nothing, but what lies far behind the wall is seen
+            // through a gap.
+            if (distance > 2.0f * distances[ray.wall]) ++wall.misses;
             continue;
         }
         ++wall.hits;
-        hitDistances_[ray.wall].push_back(towards(ray.wall, fromListener));
+        hitDistances_[ray.wall].push_back(distance);
         for (int b = 0; b < Room::kBands; ++b) wall.reflectanceSum[b] += ray.bandReflectance[b];
     }
 

@@ -25,7 +25,13 @@ struct World {
     std::vector<Box> rooms{{{-200, -130, -300}, {400, 170, 700}}};
     bool hasCeiling = true;
     float tilt = 0.0f; ///< Of the walls' normals.
+    float turn = 0.0f; ///< About the origin, in radians.
     int casts = 0;
+
+    static Vector turned(Vector v, float angle) {
+        const float c = std::cos(angle), s = std::sin(angle);
+        return {c * v.x + s * v.z, v.y, c * v.z - s * v.x};
+    }
 
     static bool contains(const Box& room, Vector point) {
         for (int i = 0; i < 3; ++i) {
@@ -48,7 +54,8 @@ struct World {
                      qevAudioVector3f_* normal, float* bands, void* userData) {
         World& world = *static_cast<World*>(userData);
         ++world.casts;
-        const Vector origin{from.x, from.y, from.z}, d{direction.x, direction.y, direction.z};
+        const Vector origin = turned({from.x, from.y, from.z}, -world.turn);
+        const Vector d = turned({direction.x, direction.y, direction.z}, -world.turn);
         float reach = 0.0f;
         int axis = 0;
         for (size_t hop = 0; hop < world.rooms.size(); ++hop) {
@@ -58,9 +65,10 @@ struct World {
             }
         }
         if (axis == 1 && d.y > 0 && !world.hasCeiling) return;
-        const Vector hit = origin + d * reach;
+        const Vector hit = turned(origin + d * reach, world.turn);
         Vector n{world.tilt, world.tilt, world.tilt};
         n[axis] = d[axis] > 0 ? -1.0f : 1.0f;
+        n = turned(n, world.turn);
         *point = {hit.x, hit.y, hit.z};
         *normal = {n.x, n.y, n.z};
         for (int b = 0; b < Room::kBands; ++b) bands[b] = 0.8f - 0.2f * float(b);
@@ -105,6 +113,17 @@ TEST(RoomAnalyzer, FindsTheBoxAroundTheListener) {
         }
         EXPECT_EQ(room.clutter, analyzer.clutter);
     }
+}
+
+// By Eyring's formula, 0.16 × 96 m³ ÷ (136 m² × −ln 0.8) is 0.51 s. The box that fits the turned
+// room is less long and rings for a little longer.
+TEST(RoomAnalyzer, ATurnedRoomRingsOn) {
+    World world;
+    world.rooms = {{{-200, 0, -400}, {200, 300, 400}}};
+    world.turn = float(M_PI) / 4;
+    RoomAnalyzer analyzer = world.analyzer();
+    listen(analyzer, {0.3f, 1.7f, 0.2f}, 10.0f);
+    EXPECT_NEAR(analyzer.room.calculateReverbParameters({}).rt60[0], 0.53f, 0.04f);
 }
 
 TEST(RoomAnalyzer, AnOpenDoorLeavesARoomItsSize) {
