@@ -392,6 +392,8 @@ enum {
     qevAudioReflectionModel_Automatic = 3
 };
 
+/* The dynamic box is for walls that stand still: it keeps what its rays hit for up to 2 seconds. A
+ * cabin 4 m long that drives at 20 m/s comes out about 30 m long, so give vehicles a static box. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetReflectionModel(qevAudioContext_* context, int32_t model);
 
 /* A box around the listener. Reflectances go from 0 to 1; above 0.97 they count as that.
