@@ -108,7 +108,8 @@ void SceneConverter::convertTransducers(const AudioContext* context,
         record.inverseTransform = transducer.transform.inverse();
         record.localCenter = transducer.centre;
         record.radius = transducer.radius;
-        record.weightScale = transducer.gain * transducer.gain;
+        // Sums of energy in proportion to it must stay finite.
+        record.weightScale = std::min(transducer.gain * transducer.gain, 1e30f);
         const Shared<SurfaceMesh> mesh = convertShape(transducer, record);
         const math::Range<math::Vector4> worldBox = transformBox(
             record.transform, record.shape

@@ -143,6 +143,21 @@ TEST(HearingByConvolution, RecoversFromAListenersGainWhoseSquareOverflows) {
     EXPECT_NEAR(10 * std::log10(energy(s.responseChannel(0)) / before), 0, 3);
 }
 
+TEST(HearingByConvolution, OfAShapeStaysFiniteWhenTheSquareOfItsGainOverflows) {
+    for (const float gain : {1e19f, FLT_MAX}) {
+        ConvolvedScene s;
+        s.setProperty(qevAudioContextProperty_QualityScale, 0.02f);
+        s.addMesh(meshes::box({-5, -5, -5}, {5, 5, 5}), meshes::material(s.context, 0.5f, 0.5f, 0));
+        auto* source = s.addSource({0, 0, -2});
+        qevAudio_SourceSetGeometry(source, meshes::sphere(s.context, {}, 0.5f));
+        qevAudio_SourceSetPropertyf(source, qevAudioSourceProperty_Gain, gain);
+        auto* listener = s.addListener();
+        s.update();
+        const double heard = energy(s.play(source, listener, noise(4800))[0]);
+        EXPECT_TRUE(std::isfinite(heard) && heard > 0) << gain << ": " << heard;
+    }
+}
+
 TEST(HearingByConvolution, FollowsTheHeadAndFallsSilentBehindAWall) {
     for (const float radius : {0.0f, 0.3f}) { // interpolated, and in harmonics
         SCOPED_TRACE(radius);
