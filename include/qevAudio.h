@@ -1020,8 +1020,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneSetUserData(qevAudioScene scene, void
 QEV_AUDIO_API qevAudioResult qevAudio_SceneGetUserData(qevAudioScene scene, void** userData);
 
 /* Updates the scene to what its objects are now. `seconds` have passed since the last call; a
- * negative time counts as 0, and one that isn't finite is invalid. A source, listener or object
- * whose transform can't be inverted is left out, and a unit scale of 0 leaves the last one.
+ * negative time counts as 0, and one that isn't finite is invalid. In updates of 0 s reverberation
+ * goes on following the scene, as if they came at qevAudioContextProperty_UpdateInterval. A source,
+ * listener or object whose transform can't be inverted is left out, and a unit scale of 0 leaves
+ * the last one.
  *
  * Update a scene from one thread at a time; different scenes may have different threads. An update
  * converts the materials that have changed, and scenes share the converted ones: with several

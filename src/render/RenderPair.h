@@ -100,6 +100,7 @@ struct RenderPair {
     /// updates none has while it was stale.
     bool wasRead = false;
     float unreadTime = 0.0f;
+    bool hasEverBeenRead = false; ///< as far as updates have seen
 
     ArrayList<RenderPairSource, uint32_t> sources;
     /// Mono, until convolution replaces it by a channel for each of the listener's.

@@ -111,8 +111,13 @@ void Renderer::ListenerUpdate::removeOldPairs() {
 
     for (auto slot = listener_.renderPairs.begin(); slot != listener_.renderPairs.end(); ++slot) {
         RenderPair& pair = **slot;
-        const bool isUnread = !std::exchange(pair.wasRead, false) && listener_.isStale(pair);
-        pair.unreadTime = isUnread ? pair.unreadTime + update_.timeStep : 0.0f;
+        const bool wasRead = std::exchange(pair.wasRead, false);
+        pair.hasEverBeenRead |= wasRead;
+        // A game that is paused gives its updates no time. What it has heard rings on afterwards.
+        const float step = update_.isFull && !pair.hasEverBeenRead
+                               ? scene_.settings.stepOrInterval(update_.timeStep)
+                               : update_.timeStep;
+        pair.unreadTime = !wasRead && listener_.isStale(pair) ? pair.unreadTime + step : 0.0f;
         if (mayRemove && (pair.isFinished() || pair.unreadTime >= maxUnreadTime))
             scratch_.removed.addNew(
                 listener_.removeRenderPair(slot.index(), renderer_.convolution_));

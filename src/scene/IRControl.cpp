@@ -17,7 +17,7 @@ float smoothingWeight(const UpdateSettings& settings, float dt, uint32_t updateC
 
 float nextIRLength(const UpdateSettings& settings, float dt, float length, float targetLength) {
     if (!settings.has(qevAudioContextFlag_AdaptiveIRLength)) return tuning::maxIRLength;
-    const float step = dt * tuning::irLengthGrowthRate;
+    const float step = settings.stepOrInterval(dt) * tuning::irLengthGrowthRate;
     const float next = length > targetLength + step
                            ? targetLength + step
                            : length + std::max(targetLength - length, step);

@@ -354,14 +354,30 @@ TEST(Hearing, ARoomRingsAsItWasTracedAndOnWhenTheSourceHasGone) {
 }
 
 TEST(Hearing, PairsThatNobodyReadsAreDeleted) {
-    OpenAir s;
-    for (int i = 0; i < 1000; ++i) {
-        auto* source = s.addSource({float(i % 7), 5, 0});
-        s.update();
-        ASSERT_LE(s.renderState(s.listener).renderPairs.size(), 23u) << "1 s of updates";
-        qevAudio_SceneRemoveSource(s.scene, source);
-        qevAudio_DestroySource(source);
+    for (const float seconds : {0.05f, 0.0f}) { // no time counts as one interval
+        OpenAir s;
+        for (int i = 0; i < 1000; ++i) {
+            auto* source = s.addSource({float(i % 7), 5, 0});
+            s.update(seconds);
+            ASSERT_LE(s.renderState(s.listener).renderPairs.size(), 23u) << "1 s of updates";
+            qevAudio_SceneRemoveSource(s.scene, source);
+            qevAudio_DestroySource(source);
+        }
     }
+}
+
+TEST(Hearing, ASoundRingsOnAfterAPause) {
+    const auto hearTail = [](int updatesInThePause) {
+        OpenAir s;
+        s.source->transform.translation = {0, 0, -60}; // 175 ms away
+        s.update();
+        s.play(s.source, s.listener, noise(1920));
+        qevAudio_SceneRemoveSource(s.scene, s.source);
+        while (updatesInThePause--) s.update(0);
+        return energy(s.play(nullptr, s.listener, Samples(24000))[0]);
+    };
+    EXPECT_GT(hearTail(1), 0);
+    EXPECT_EQ(hearTail(1000), hearTail(1));
 }
 
 TEST(Hearing, ReadsAndWritesAllocateNothingWhilePairsComeAndGo) {

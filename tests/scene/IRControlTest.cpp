@@ -37,7 +37,8 @@ TEST(IRControl, KeepsTheLengthOneStepAheadOfWhatIsAudible) {
         float length, target, next;
     } cases[] = {{2, 0.5f, 0.55f}, {0.5f, 2, 2}, {1, 1, 1.05f}, {0, 0, 0.1f}, {9.99f, 10, 10}};
     for (const auto& [length, target, next] : cases)
-        EXPECT_FLOAT_EQ(nextIRLength(settings, 0.05f, length, target), next) << length;
+        for (const float dt : {0.05f, 0.0f}) // no time counts as one interval
+            EXPECT_FLOAT_EQ(nextIRLength(settings, dt, length, target), next) << length;
 }
 
 } // namespace

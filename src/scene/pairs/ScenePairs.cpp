@@ -8,7 +8,8 @@ namespace {
 
 void updateRoomAABBs(const PairUpdate& update, math::RandomFloats& random) {
     const PropagationScene& scene = update.scene;
-    const float retention = RoomBox::retention(update.dt);
+    const float retention =
+        RoomBox::retention(update.full ? scene.settings.stepOrInterval(update.dt) : update.dt);
     for (SceneSourceData* source : update.sources.current())
         source->room.update(scene.sources[source->recordIndex], scene, random, retention);
     for (SceneListenerData* listener : update.listeners.current())

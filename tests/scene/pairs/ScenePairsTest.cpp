@@ -65,13 +65,19 @@ TEST_F(Pairs, RoomBoxesFindTheWallsAndFollowSlowly) {
     EXPECT_EQ(distance(entryOf(outdoors).room.box.min, {0, 1e4f, 0}), 0);
     EXPECT_EQ(distance(entryOf(outdoors).room.box.max, {0, 1e4f, 0}), 0);
 
-    // Rays without time renew the points and leave the box. Half of 5 s then leaves a tenth of it.
+    // Rays in next to no time renew the points, not the box. Half of 5 s leaves a tenth of it.
     source->transform.translation = {100, 0, 0};
-    for (int i = 0; i < 20; ++i) update(0);
+    for (int i = 0; i < 20; ++i) update(1e-9f);
     EXPECT_NEAR(box.max.x(), 5, 1e-4f);
     update(2.5f);
     EXPECT_NEAR(box.min.x(), 85, 1e-3f);
     EXPECT_NEAR(box.max.x(), 95, 1e-3f);
+
+    // No time at all counts as one interval of 0.05 s, but not in a light refresh.
+    refreshLightly(0);
+    EXPECT_NEAR(box.max.x(), 95, 1e-3f);
+    update(0);
+    EXPECT_NEAR(box.max.x(), 105 - 10 * std::pow(0.01f, 0.01f), 1e-3f);
 }
 
 // --- Clusters ---
@@ -129,11 +135,11 @@ TEST_F(Pairs, SourcesJoinAndPartAtDifferentOverlapsOfTheirRooms) {
     addListener();
     GeometricAudioSource *first = addSource(atAngle(0)), *second = addSource(atAngle(1));
     update();
-    // Updates without time leave the boxes as they are set.
+    // Updates that take next to no time leave the boxes as they are set.
     entryOf(first).room.box = {{0, 0, 0}, {1, 1, 1}};
     for (const auto& [width, pairs] : {std::pair{0.4f, 2u}, {0.6f, 1}, {0.11f, 1}, {0.09f, 2}}) {
         entryOf(second).room.box = {{0, 0, 0}, {width, 1, 1}};
-        update(0);
+        update(1e-9f);
         EXPECT_EQ(livePairs(), pairs) << width;
     }
 }
@@ -185,7 +191,7 @@ TEST_F(Pairs, AMemberThatGoesToAnotherRoomLeavesEvenInTheSameDirection) {
     update();
     ASSERT_EQ(livePairs(), 1u);
     moving->transform.translation = {0, 0, -12};
-    for (int i = 0; i < 20; ++i) update(0);
+    for (int i = 0; i < 20; ++i) update(1e-9f);
     EXPECT_EQ(livePairs(), 1u);
     update(10);
     EXPECT_EQ(livePairs(), 2u);
