@@ -1306,9 +1306,9 @@ typedef struct qevAudioSourceDirectIR {
      * listener's level, distance, occlusion and both directivities. */
     float* gains;
     uint64_t gainCapacity;
-    /* The direction that it comes from in spherical harmonics: (direct order + 1)^2 rows with a
-     * value for each band. They are means over the arriving energy, in the scene's frame, and 0 in
-     * a silent band. */
+    /* The direction that it comes from in spherical harmonics, those of an ambisonic listener's
+     * channels: (direct order + 1)^2 rows with a value for each band. They are means over the
+     * arriving energy, in the scene's frame, and 0 in a silent band. */
     float* coefficients;
     uint64_t coefficientCapacity;
     float delay;     /* seconds, of the shortest path, even if that is blocked */
@@ -1409,8 +1409,13 @@ QEV_AUDIO_API qevAudioResult qevAudio_ListenerGetUserData(qevAudioListener liste
 /* Adds the next block of what the listener hears to the output. Updates may come at their own pace,
  * also from another thread. A read allocates nothing, and at a sample rate of 0 adds nothing.
  *
- * A binaural listener hears in its first two channels, 256 frames later than others at 48 kHz. An
- * ambisonic one hears the field in the scene's axes, however it is turned.
+ * A binaural listener hears in its first two channels. At 48 kHz it hears 256 frames later than one
+ * with loudspeakers, and so does an ambisonic one once the context has had the flag PartitionedIR.
+ *
+ * An ambisonic listener hears the field in the scene's axes, however it is turned. Its channels are
+ * orthonormal spherical harmonics in ACN order, with z as the polar axis: sound from the direction
+ * (x, y, z) has the factors 0.2821, -0.4886 y, 0.4886 z and -0.4886 x in the first four, c0 to c3.
+ * With -z ahead and +y up, W = 3.545 c0, Y = 2.047 c3, Z = -2.047 c1 and X = -2.047 c2 are ambiX.
  *
  * A listener is heard in one scene at a time: the one that was updated last with it. Disabled or
  * taken out, it goes on hearing its sources as that update left them. */

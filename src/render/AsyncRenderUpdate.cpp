@@ -100,7 +100,8 @@ std::optional<Renderer::InstanceID> Renderer::updatePairAsync(ListenerRenderStat
 void Renderer::prepareConvolution(ListenerRenderState& listener, const PropagationPair& pair,
                                   RenderPair& renderPair) {
     if (renderPair.perSource && renderPair.convolutionContext == Convolution::none)
-        renderPair.convolutionContext = newConvolutionContext(renderPair.sampleRate);
+        renderPair.convolutionContext =
+            convolution_.newContext(convolutionAt(renderPair.sampleRate));
     const size_t context = listener.convolutionContextOf(renderPair);
 
     if (renderPair.convolutionInstance == Convolution::none) {

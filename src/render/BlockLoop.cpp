@@ -121,8 +121,12 @@ void Renderer::renderParametric(ListenerRenderState& listener, size_t frames) {
     if (hasManyTails) endMaskedTails(listener);
 }
 
-/// Convolves the bus with the HRTF and the pairs with their impulse responses, each in place.
+/// Convolves the bus with the HRTF and the pairs with their impulse responses, each in place. A bus
+/// without an HRTF waits for those pairs.
 void Renderer::renderConvolution(ListenerRenderState& listener, bool withBus, size_t frames) {
+    if (withBus && listener.busDelay)
+        listener.busDelay->process(listener.shBus, listener.shBus, frames);
+
     auto& batch = listener.instanceBuffers;
     batch.clear();
     if (withBus && listener.convolutionInstance != Convolution::none)

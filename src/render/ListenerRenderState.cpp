@@ -64,6 +64,7 @@ void ListenerRenderState::clear(Convolution& convolution, ArrayList<Shared<Rende
         removed.addNew(removeRenderPair(pair.index(), convolution));
     convolution.deleteContext(convolutionContext);
     convolutionContext = convolutionInstance = Convolution::none;
+    busDelay = nullptr;
 }
 
 } // namespace qeva

@@ -56,6 +56,8 @@ struct ListenerRenderState {
     /// The paths and networks of a block, as spherical harmonics in the scene's axes. Convolution
     /// with the HRTF replaces each harmonic by its two ears.
     AudioBuffer shBus;
+    /// Makes an ambisonic listener's bus as late as convolved pairs. Null until there may be some.
+    Shared<DelayFilter> busDelay;
     LayoutDecoder decoder;
     size_t convolutionContext = Convolution::none;
     /// From the bus to the ears; only a binaural listener with an HRTF has one.
@@ -85,6 +87,8 @@ struct ListenerRenderState {
 
         /// Guards the rest. Only a listener that two scenes update at once ever waits for it.
         Mutex lock;
+        /// For a listener that hasn't got its own yet.
+        Shared<DelayFilter> busDelay;
         /// Both have an element for each of the listener's pairs.
         ArrayList<RenderPair*> found;
         ArrayList<Shared<RenderPair>> made;

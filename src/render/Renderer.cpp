@@ -45,6 +45,7 @@ void Renderer::forgetSound() {
     for (Slot<ListenerRenderState>& slot : listeners_) {
         ListenerRenderState& listener = *slot.state;
         convolution_.resetInput(listener.convolutionContext, listener.convolutionInstance);
+        if (listener.busDelay) listener.busDelay->reset();
         for (Shared<RenderPair>& pair : listener.renderPairs) {
             pair->preDelay.reset();
             pair->resetParametric();
@@ -106,10 +107,10 @@ Shared<ListenerRenderState> Renderer::shareListener(uint32_t index, uint32_t id)
     return listeners_[index].state;
 }
 
-size_t Renderer::newConvolutionContext(float sampleRate) {
-    return convolution_.newContext({.sampleRate = sampleRate,
-                                    .firstPartitionDuration = 0.01f,
-                                    .largestPartitionDuration = 0.025f});
+Convolution::ContextRequest Renderer::convolutionAt(float sampleRate) {
+    return {.sampleRate = sampleRate,
+            .firstPartitionDuration = 0.01f,
+            .largestPartitionDuration = 0.025f};
 }
 
 } // namespace qeva

@@ -103,7 +103,8 @@ private:
     /// For an update, which works on the state outside the locks.
     Shared<ListenerRenderState> shareListener(uint32_t index, uint32_t id);
 
-    size_t newConvolutionContext(float sampleRate);
+    /// What all its convolution contexts have in common.
+    static Convolution::ContextRequest convolutionAt(float sampleRate);
     void updateListenerAsync(const PropagationScene& scene, const PropagationListener& record,
                              ListenerRenderState& listener);
     std::optional<InstanceID> updatePairAsync(ListenerRenderState& listener,

@@ -49,6 +49,7 @@ public:
         makeMissingPairs();
         computeSourceGains();
         turnHead();
+        makeBusDelay();
         size_t renderPairCount;
         {
             // All in one hold: a read in between would find the rest stale.
@@ -77,6 +78,7 @@ private:
     void setPreDelay(size_t index, RenderPair& renderPair, bool atOnce);
     void computeSourceGains();
     void turnHead();
+    void makeBusDelay();
     void handOverListener();
     void findSourceStates();
     void handOverPair(size_t index, std::span<const Member> members);
@@ -173,6 +175,23 @@ void Renderer::ListenerUpdate::turnHead() {
         listener_.layoutSH.rotate(axes, listener_.layoutSH.order, scratch_.rotatedLayoutSH);
 }
 
+/// An ambisonic listener keeps it for good, so that a pair which leaves convolution stays in step.
+void Renderer::ListenerUpdate::makeBusDelay() {
+    if (listener_.isDecoded() || listener_.busDelay ||
+        !scene_.settings.has(qevAudioContextFlag_PartitionedIR))
+        return;
+    const float rate = listener_.sampleRate;
+    const float delay = float(Convolution::latency(convolutionAt(rate))) / rate;
+    scratch_.busDelay = makeShared<DelayFilter>();
+    scratch_.busDelay->initialize({.channelCount = std::min(renderer_.format_.busHarmonics(),
+                                                            listener_.layout.channelCount()),
+                                   .blockFrames = tuning::maxBlockFrames,
+                                   .limits = {rate, delay, tuning::maxDelayRate}});
+    scratch_.busDelay->setTarget(delay, 0.0f);
+    // What is playing already glides there.
+    if (listener_.convolutionContext == Convolution::none) scratch_.busDelay->reset();
+}
+
 void Renderer::ListenerUpdate::handOverListener() {
     const float rate = listener_.sampleRate, gain = finiteOrZero(record_.outputGain);
     if (listener_.stamp++ == 0) listener_.gain.jumpTo(gain);
@@ -180,7 +199,8 @@ void Renderer::ListenerUpdate::handOverListener() {
 
     Convolution& convolution = renderer_.convolution_;
     size_t &context = listener_.convolutionContext, &instance = listener_.convolutionInstance;
-    if (context == Convolution::none) context = renderer_.newConvolutionContext(rate);
+    if (context == Convolution::none) context = convolution.newContext(convolutionAt(rate));
+    if (scratch_.busDelay) listener_.busDelay = std::move(scratch_.busDelay);
 
     if (hasEars()) {
         const size_t harmonics = renderer_.format_.busHarmonics();

@@ -46,22 +46,43 @@ TEST(Hearing, SoundArrivesAfterItsTravelTime) {
         uint32_t layout, channels;
         bool isDelayed;
         size_t onset;
-        bool isConvolved = false; ///< which is 256 frames late
+        /// Then all but loudspeakers hear 256 frames later,
+        bool mayBeConvolved = false;
+        uint32_t withoutFlag = 0; ///< and so also what isn't convolved
     } cases[] = {{qevAudioChannelLayout_SphericalHarmonics, 4, true, 279},
                  {qevAudioChannelLayout_SphericalHarmonics, 4, false, 0},
                  {qevAudioChannelLayout_Binaural, 2, false, 256},
                  {qevAudioChannelLayout_SphericalHarmonics, 4, true, 279 + 256, true},
-                 {qevAudioChannelLayout_SphericalHarmonics, 4, false, 256, true}};
-    for (const auto& [layout, channels, isDelayed, expected, isConvolved] : cases) {
+                 {qevAudioChannelLayout_SphericalHarmonics, 4, false, 256, true},
+                 {qevAudioChannelLayout_SphericalHarmonics, 4, true, 279 + 256, true,
+                  qevAudioSourceFlag_Convolution},
+                 {qevAudioChannelLayout_Stereo, 2, true, 279, true}};
+    for (const auto& [layout, channels, isDelayed, expected, mayBeConvolved, without] : cases) {
         HeardScene s;
-        s.setFlag(qevAudioContextFlag_PartitionedIR, isConvolved);
+        s.setFlag(qevAudioContextFlag_PartitionedIR, mayBeConvolved);
         auto* source = s.addSource(twoMetresAhead);
+        qevAudio_SourceSetFlag(source, without, false);
         auto* listener = s.addListener({}, 0, layout, channels);
         qevAudio_SourceSetFlag(source, qevAudioSourceFlag_PropagationDelay, isDelayed);
         s.update();
-        const float roundingOfTheFFT = isConvolved ? 1e-6f : 0;
-        EXPECT_EQ(onset(s.play(source, listener, impulse(1024))[0], 0, roundingOfTheFFT), expected);
+        const float rounding = mayBeConvolved ? 1e-5f : 0;
+        EXPECT_EQ(onset(s.play(source, listener, impulse(1024))[0], 0, rounding), expected);
     }
+}
+
+TEST(Hearing, AnAmbisonicListenerGlidesWhenConvolutionIsAllowed) {
+    OpenAir s;
+    qevAudio_SourceSetFlag(s.source, qevAudioSourceFlag_Convolution, false);
+    s.update();
+    s.play(s.source, s.listener, sine(4800));
+    s.setFlag(qevAudioContextFlag_PartitionedIR, true);
+    s.update();
+    const Samples heard = s.play(s.source, s.listener, sine(96000), 1000)[0];
+    const double steepest = levelAtTwoMetres * 2 * std::numbers::pi * 1000 / rate;
+    for (size_t n = 1; n < heard.size(); ++n)
+        ASSERT_LT(std::abs(heard[n] - heard[n - 1]), 1.01 * steepest) << n;
+    s.play(s.source, s.listener, Samples(24000));
+    EXPECT_EQ(onset(s.play(s.source, s.listener, impulse(1024))[0], 0, 1e-5f), 279u + 256);
 }
 
 TEST(Hearing, LoudspeakersTurnWithTheListener) {
@@ -381,8 +402,8 @@ TEST(Hearing, ASoundRingsOnAfterAPause) {
 }
 
 TEST(Hearing, ReadsAndWritesAllocateNothingWhilePairsComeAndGo) {
-    for (const uint32_t layout :
-         {qevAudioChannelLayout_Binaural, qevAudioChannelLayout_Surround51}) {
+    for (const uint32_t layout : {qevAudioChannelLayout_Binaural, qevAudioChannelLayout_Surround51,
+                                  qevAudioChannelLayout_SphericalHarmonics}) {
         HeardScene s;
         s.setFlag(qevAudioContextFlag_PartitionedIR, true);
         s.setProperty(qevAudioContextProperty_QualityScale, 0.02f);

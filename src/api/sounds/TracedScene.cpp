@@ -30,6 +30,8 @@ qevAudioResult TracedScene::create() {
     // The voices render the direct sound. They only ask how much of it arrives.
     qevAudio_ContextSetFlag(context, qevAudioContextFlag_DirectPaths, false);
     qevAudio_ContextSetFlag(context, qevAudioContextFlag_DirectTracing, true);
+    // None of its pairs is convolved, so none has to wait for those that are.
+    qevAudio_ContextSetFlag(context, qevAudioContextFlag_PartitionedIR, false);
     qevAudio_ContextSetPropertyf(context, qevAudioContextProperty_UpdateInterval, 0.02f);
 
     const qevAudioSceneConfiguration noRayFunctions{};

@@ -21,6 +21,10 @@ void Convolution::setThreadCount(size_t count) {
     threadPool_.setThreadCount(count);
 }
 
+size_t Convolution::latency(const ContextRequest& request) {
+    return 2 * Context(request).firstSize;
+}
+
 size_t Convolution::newContext(const ContextRequest& request) {
     const std::lock_guard lock(additionLock_);
     return contexts_.addNew(request);

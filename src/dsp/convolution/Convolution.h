@@ -73,6 +73,8 @@ public:
     /// Threads take over the longest partitions. Without them `convolve` does all by itself.
     void setThreadCount(size_t count);
 
+    /// Samples by which all output of such a context is late.
+    static size_t latency(const ContextRequest& request);
     size_t newContext(const ContextRequest& request);
     bool deleteContext(size_t context);
     void clearContexts();
