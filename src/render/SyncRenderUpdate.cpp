@@ -20,6 +20,12 @@ constexpr float maxUnreadTime = 1.0f;
 /// A gain that isn't finite would ring on for ever.
 float finiteOrZero(float gain) { return std::isfinite(gain) ? gain : 0.0f; }
 
+/// From the listener's surface to the source's, in scene units.
+float distanceBetween(const PropagationSource& source, const PropagationListener& listener) {
+    const math::Vector4 start = source.nearestPoint(listener.worldCenter());
+    return distance(start, listener.nearestPoint(start));
+}
+
 } // namespace
 
 /// One listener's share of the synchronous half.
@@ -156,10 +162,13 @@ void Renderer::ListenerUpdate::setPreDelay(size_t index, RenderPair& renderPair,
 void Renderer::ListenerUpdate::computeSourceGains() {
     scratch_.members.clear();
     for (size_t p = 0; p < pairs_.size(); ++p) {
+        // A pair's is that of its nearest member, and 0 if no direct sound is traced.
+        const float traced = clusters_[p].memberCount == 1 ? pairs_[p]->directIR.minDistance : 0.0f;
         for (const uint32_t place : scene_.members(clusters_[p])) {
             const PropagationSource& source = scene_.sources[place];
-            const float gain =
-                sourceGain(source, pairs_[p]->directIR.minDistance, scene_.unitScale);
+            const float metres =
+                traced > 0.0f ? traced : distanceBetween(source, record_) * scene_.unitScale;
+            const float gain = sourceGain(source, metres, scene_.unitScale);
             scratch_.members.addNew(Member{source.renderState, source.id,
                                            finiteOrZero(gain * update_.gainScale), nullptr});
         }

@@ -18,6 +18,9 @@ struct InternalHRTF;
 struct PropagationTransducer {
     bool isPoint() const { return !shape && radius == 0; }
     math::Vector4 worldCenter() const { return transform.transform(localCenter); }
+    /// The point of its sphere, or of the box around its mesh, that is nearest to another; that one
+    /// itself if it lies within.
+    math::Vector4 nearestPoint(math::Vector4 to) const;
 
     math::AffineTransform transform;        ///< from its own frame into the scene's
     math::AffineTransform inverseTransform; ///< finite, like the transform
@@ -42,6 +45,18 @@ struct PropagationTransducer {
     /// Its index in the `Renderer`.
     uint32_t renderState = ~uint32_t(0);
 };
+
+inline math::Vector4 PropagationTransducer::nearestPoint(math::Vector4 to) const {
+    const math::Vector4 point = inverseTransform.transform(to);
+    if (shape && shape->mesh)
+        return transform.transform(max(shape->bounds.min, min(point, shape->bounds.max)));
+
+    const PropagationSphere sphere = shape ? shape->sphere : PropagationSphere{localCenter, radius};
+    const math::Vector4 offset = point - sphere.center;
+    const float distance = length(offset);
+    if (distance <= sphere.radius) return to;
+    return transform.transform(sphere.center + offset * (sphere.radius / distance));
+}
 
 struct PropagationSource : PropagationTransducer {
     /// The application's handle, to compare and pass on. It may be dead.

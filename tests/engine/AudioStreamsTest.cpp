@@ -172,6 +172,23 @@ TEST(Hearing, SourcesFadeWithDistanceAsTheirModeSays) {
     }
 }
 
+/// Both are in one pair, and no direct sound says how far it is.
+TEST(Hearing, ReverberationFadesWithEachSourcesOwnDistance) {
+    HeardScene s;
+    s.setProperty(qevAudioContextProperty_QualityScale, 0.1f);
+    s.addMesh(meshes::box({-9, -3, -15}, {9, 3, 15}), meshes::material(s.context, 0.2f, 0.5f, 0));
+    auto* listener = s.addListener({}, 0.1f);
+    GeometricAudioSource* sources[] = {s.addSource({0, 0, -7}), s.addSource({0, 0, -9})};
+    for (auto* source : sources) {
+        qevAudio_SourceSetFlag(source, qevAudioSourceFlag_DirectPaths, false);
+        qevAudio_SourceSetPropertyf(source, qevAudioSourceProperty_RangeMax, 8);
+    }
+    s.update();
+    ASSERT_EQ(s.syncCopy().pairs.size(), 1u);
+    EXPECT_EQ(energy(s.play(sources[1], listener, noise(9600))[0]), 0);
+    EXPECT_GT(energy(s.play(sources[0], listener, noise(9600))[0]), 0);
+}
+
 TEST(Hearing, OutlastsSamplesAndGainsThatAreNotFinite) {
     OpenAir s;
     s.update();
