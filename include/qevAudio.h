@@ -1280,8 +1280,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceGetUserData(qevAudioSource source, v
  * allocate nothing.
  *
  * With the defaults a listener hears 1.02 / sqrt(1 + d^2) of it, d being the distance in metres.
- * With the flag PropagationDelay it arrives after its travel time, up to 0.2 s. That delay follows
- * motion faster than 1.7 m/s only if the velocities of source and listener are set. */
+ * With the flag PropagationDelay it arrives after its travel time, up to 0.2 s. Without DirectPaths
+ * parametric reverberation doesn't wait for that. The delay follows motion faster than 1.7 m/s only
+ * if the velocities of source and listener are set. When the two jump, by more than 17 m and faster
+ * than sound, it is right at once if they are nearer then; otherwise it grows by 5 ms a second. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceWrite(qevAudioSource source,
                                                   const qevAudioBuffer* input);
 QEV_AUDIO_API qevAudioResult qevAudio_SourceWriteInterleaved(qevAudioSource source,

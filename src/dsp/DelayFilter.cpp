@@ -9,6 +9,7 @@ void DelayFilter::initialize(const Configuration& configuration) {
         double(configuration.limits.maxDelay) * configuration.limits.sampleRate;
     ring_.resize(configuration.channelCount,
                  size_t(std::ceil(maxDelaySamples)) + configuration.blockFrames);
+    oldSound_.resize(configuration.blockFrames);
     delay_ = {};
     reset();
 }
@@ -16,6 +17,15 @@ void DelayFilter::initialize(const Configuration& configuration) {
 void DelayFilter::reset() {
     std::fill_n(ring_.data(), ring_.size(), 0.0f);
     writePosition_ = 0;
+    delay_.jumpToTarget();
+    fadeFramesLeft_ = 0;
+}
+
+void DelayFilter::jumpToTarget() {
+    if (fadeFramesLeft_ == 0) {
+        oldDelay_ = delay_.current();
+        fadeFramesLeft_ = size_t(fadeSeconds * configuration_.limits.sampleRate);
+    }
     delay_.jumpToTarget();
 }
 
@@ -31,8 +41,20 @@ void DelayFilter::process(const AudioBuffer& input, AudioBuffer& output, size_t 
         std::copy_n(samples, untilEnd, ring + writePosition_);
         std::copy_n(samples + untilEnd, frames - untilEnd, ring);
         interpolateDelay(output.channel(c), ring, ringLength, writePosition_, tap, frames);
+        if (fadeFramesLeft_ > 0) fadeFromOldDelay(ring, output.channel(c), frames);
     }
+    fadeFramesLeft_ -= std::min(frames, fadeFramesLeft_);
     writePosition_ = (writePosition_ + frames) % ringLength;
+}
+
+void DelayFilter::fadeFromOldDelay(const float* ring, float* output, size_t frames) {
+    frames = std::min(frames, fadeFramesLeft_);
+    const float rate = configuration_.limits.sampleRate;
+    const GlidingDelay::Tap tap{.delaySamples = double(oldDelay_) * rate, .step = 1.0};
+    interpolateDelay(oldSound_.data(), ring, ring_.extent(1), writePosition_, tap, frames);
+    for (size_t n = 0; n < frames; ++n)
+        output[n] +=
+            (oldSound_[n] - output[n]) * (float(fadeFramesLeft_ - n) / (fadeSeconds * rate));
 }
 
 } // namespace qeva

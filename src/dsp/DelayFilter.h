@@ -25,6 +25,8 @@ public:
     /// Takes effect with the next block.
     void setTarget(float delay, float rate) { delay_.setTarget(delay, rate); }
     float currentDelay() const { return delay_.current(); }
+    /// Fades over to the target in place of a glide, and skips the sound that lies between.
+    void jumpToTarget();
 
     /// Input and output may be one buffer.
     void process(const AudioBuffer& input, AudioBuffer& output, size_t frames);
@@ -39,8 +41,16 @@ public:
                                  GlidingDelay::Tap tap, size_t count);
 
 private:
+    /// What a jump takes, however the blocks are cut.
+    static constexpr float fadeSeconds = 0.01f;
+
+    void fadeFromOldDelay(const float* ring, float* output, size_t frames);
+
     Configuration configuration_{};
     GlidingDelay delay_;
+    float oldDelay_ = 0.0f;     ///< seconds; where the last jump began
+    size_t fadeFramesLeft_ = 0; ///< after that jump
+    PODArray<float> oldSound_;  ///< scratch for a block
     /// One row for each channel.
     PODArray<float, 2, size_t, AlignedAllocator<16>> ring_;
     size_t writePosition_ = 0;

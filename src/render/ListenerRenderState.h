@@ -81,6 +81,7 @@ struct ListenerRenderState {
         struct Member {
             uint32_t renderState;
             uint32_t id;
+            float distance; ///< metres
             float gain;
             SourceRenderState* state;
         };

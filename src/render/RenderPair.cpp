@@ -41,7 +41,7 @@ RenderPairSource* RenderPair::findSource(const SourceRenderState& source) {
 }
 
 RenderPairSource* RenderPair::addSource(SourceRenderState& source, float startGain) {
-    const RenderPairSource entry{&source, source.newCursor(), GainRamp(startGain), 0};
+    const RenderPairSource entry{&source, source.newCursor(), GainRamp(startGain), 0, 0.0f};
     ++source.pairCount;
     if (perSource) ownSource = &source;
     return sources.addNew(entry);
@@ -67,13 +67,11 @@ void RenderPair::removeEntry(uint32_t index) {
     sources.removeAt(index);
 }
 
-void RenderPair::setPreDelay(float delay, float rate, bool atOnce) {
+void RenderPair::setPreDelay(float delay, float rate, bool hasJumpedNearer) {
     delay = delay > 0.0f ? std::min(delay, tuning::maxPreDelay) : 0.0f;
-    if (atOnce) {
-        preDelay.setTarget(delay, 0.0f);
-        preDelay.reset();
-    }
-    preDelay.setTarget(delay, std::isfinite(rate) ? rate : 0.0f);
+    // Only a jump is faster than sound. Followed, it would play the sound backwards or skip it.
+    preDelay.setTarget(delay, std::abs(rate) < 1.0f ? rate : 0.0f);
+    if (hasJumpedNearer && delay < preDelay.currentDelay()) preDelay.jumpToTarget();
 }
 
 void RenderPair::jumpToMode(Mode newMode) {

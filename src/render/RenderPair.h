@@ -21,6 +21,7 @@ struct RenderPairSource {
     GainRamp gain;
     /// The listener's when an update last found the source in this pair.
     uint32_t stamp;
+    float distance; ///< metres from the listener, in that update
 };
 
 /// The sound of one `PropagationPair`: its sources are mixed and delayed by their travel time, and
@@ -45,9 +46,10 @@ struct RenderPair {
     void dropSource(const SourceRenderState& source);
     void dropAllSources();
 
-    /// The delay in seconds, its rate in seconds per second. A new pair takes it `atOnce`: a
-    /// glide up from 0 would keep it out of tune for seconds.
-    void setPreDelay(float delay, float rate, bool atOnce);
+    /// The delay in seconds, its rate in seconds per second. After a jump towards the listener a
+    /// glide would keep the pair late for half a minute, so the delay falls at once. It only ever
+    /// grows by a glide: all else would repeat what has just been heard.
+    void setPreDelay(float delay, float rate, bool hasJumpedNearer);
 
     void jumpToMode(Mode newMode);
     /// Starts a cross-fade unless that is the target already. True if the mode's way of rendering

@@ -1,4 +1,5 @@
 #include <bit>
+#include <cfloat>
 #include <cmath>
 #include <mutex>
 #include <span>
@@ -81,14 +82,15 @@ private:
     void removeOldPairs();
     void findRenderPairs();
     void makeMissingPairs();
-    void setPreDelay(size_t index, RenderPair& renderPair, bool atOnce);
+    void setPreDelay(size_t index, RenderPair& renderPair, bool hasJumpedNearer);
     void computeSourceGains();
     void turnHead();
     void makeBusDelay();
     void handOverListener();
     void findSourceStates();
     void handOverPair(size_t index, std::span<const Member> members);
-    void feed(RenderPair& renderPair, SourceRenderState& source, float gain);
+    float feed(RenderPair& renderPair, const Member& member);
+    bool isJump(float metres) const;
     void setEarResponses();
 
     Renderer& renderer_;
@@ -146,17 +148,19 @@ void Renderer::ListenerUpdate::makeMissingPairs() {
         made = makeShared<RenderPair>(renderer_.format_, listener_.sampleRate,
                                       listener_.layout.channelCount());
         made->perSource = pairs_[p]->isForcedPartitioned;
-        setPreDelay(p, *made, true);
+        setPreDelay(p, *made, false);
+        made->preDelay.reset(); // a glide up from 0 would keep it out of tune for seconds
     }
 }
 
 /// Without the travel time the direct sound comes at once, and reflections keep their distance.
-void Renderer::ListenerUpdate::setPreDelay(size_t index, RenderPair& renderPair, bool atOnce) {
+void Renderer::ListenerUpdate::setPreDelay(size_t index, RenderPair& renderPair,
+                                           bool hasJumpedNearer) {
     const DirectIR& direct = pairs_[index]->directIR;
     if (clusters_[index].flags & qevAudioSourceFlag_PropagationDelay)
-        renderPair.setPreDelay(direct.minDelay, direct.dopplerRatio, atOnce);
+        renderPair.setPreDelay(direct.minDelay, direct.dopplerRatio, hasJumpedNearer);
     else
-        renderPair.setPreDelay(0.0f, 0.0f, atOnce);
+        renderPair.setPreDelay(0.0f, 0.0f, hasJumpedNearer);
 }
 
 void Renderer::ListenerUpdate::computeSourceGains() {
@@ -169,7 +173,7 @@ void Renderer::ListenerUpdate::computeSourceGains() {
             const float metres =
                 traced > 0.0f ? traced : distanceBetween(source, record_) * scene_.unitScale;
             const float gain = sourceGain(source, metres, scene_.unitScale);
-            scratch_.members.addNew(Member{source.renderState, source.id,
+            scratch_.members.addNew(Member{source.renderState, source.id, metres,
                                            finiteOrZero(gain * update_.gainScale), nullptr});
         }
     }
@@ -247,9 +251,11 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
     // The background half makes all changes of mode. A source's own output has no bus for paths.
     if (isNew) renderPair.jumpToMode(renderPair.perSource ? Mode::partitioned : Mode::binned);
 
+    // They share one delay, so it jumps only if all of them do.
+    float approach = FLT_MAX;
     for (const Member& member : members)
-        if (member.state) feed(renderPair, *member.state, member.gain);
-    setPreDelay(index, renderPair, false);
+        approach = std::min(approach, member.state ? feed(renderPair, member) : 0.0f);
+    setPreDelay(index, renderPair, isJump(approach));
 
     // A pair that leaves convolution needs its direct path before the cross-fade begins.
     if (!renderPair.perSource &&
@@ -258,11 +264,20 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
 }
 
 /// A new sound keeps its attack. One that comes from another pair of this listener fades in, as it
-/// fades out there.
-void Renderer::ListenerUpdate::feed(RenderPair& renderPair, SourceRenderState& source, float gain) {
+/// fades out there. Returns by how many metres the source has come nearer while it was in the pair.
+float Renderer::ListenerUpdate::feed(RenderPair& renderPair, const Member& member) {
+    SourceRenderState& source = *member.state;
     RenderPairSource* entry = renderPair.findSource(source);
-    if (!entry) entry = renderPair.addSource(source, listener_.hears(source) ? 0.0f : gain);
-    renderPair.steerSource(*entry, gain, listener_.stamp);
+    if (!entry) entry = renderPair.addSource(source, listener_.hears(source) ? 0.0f : member.gain);
+    renderPair.steerSource(*entry, member.gain, listener_.stamp);
+    return std::exchange(entry->distance, member.distance) - member.distance;
+}
+
+/// Whether a source that has come so much nearer in this update was faster than sound.
+bool Renderer::ListenerUpdate::isJump(float metres) const {
+    const float inverseSpeed = withBandCount(
+        scene_.bandCount(), [&]<size_t B>() { return scene_.medium<B>().inverseSpeed; });
+    return metres * inverseSpeed > std::max(update_.timeStep, tuning::minPreDelayJump);
 }
 
 /// The impulse responses from each harmonic to the two ears, which are the HRTF's first channels.

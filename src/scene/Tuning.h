@@ -79,6 +79,7 @@ constexpr float pathGainRampTime = 0.02f;
 constexpr float reverbTransitionTime = 0.02f;
 constexpr float irTransitionTime = 0.02f;
 constexpr float maxPreDelay = 0.2f;
+constexpr float minPreDelayJump = 0.05f; ///< towards the listener; what is shorter glides
 constexpr float maxPathDelay = 0.2f;
 constexpr float maxDelayRate = 0.005f; ///< seconds of delay for each second that passes
 

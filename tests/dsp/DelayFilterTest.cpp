@@ -60,6 +60,33 @@ TEST(DelayFilter, RestsAtTheLongestDelayThroughEveryTurnOfTheRing) {
     }
 }
 
+/// The sound ends as the delay falls from 0.1 s to 0, so only the fade is heard of it.
+TEST(DelayFilter, FadesOverAfterAJumpHoweverTheBlocksAreCut) {
+    for (const size_t frames : {1, 100, 480, 1024}) {
+        DelayFilter filter;
+        filter.initialize(
+            {1, 1024, {.sampleRate = 48000, .maxDelay = 0.2f, .maxDelayRate = 0.005f}});
+        filter.setTarget(0.1f, 0);
+        filter.reset();
+        AudioBuffer buffer;
+        for (size_t n = 0; n < 10; ++n) {
+            buffer.resize(1, 1024);
+            std::fill_n(buffer.channel(0), 1024, 1.0f);
+            filter.process(buffer, buffer, 1024);
+        }
+        filter.setTarget(0, 0);
+        filter.jumpToTarget();
+        for (size_t n = 0; n < 1024; ++n) {
+            if (n % frames == 0) {
+                buffer.silence(1, frames);
+                filter.process(buffer, buffer, frames);
+            }
+            ASSERT_NEAR(buffer.channel(0)[n % frames], std::max(1 - float(n) / 480, 0.0f), 1e-5f)
+                << n << " in blocks of " << frames;
+        }
+    }
+}
+
 TEST(DelayFilter, ReadsBandVectorsInBothDirectionsAcrossTheSeam) {
     using BandVector = qeva::math::SIMDArray<float, 12>;
     BandVector ring[10], output[5];

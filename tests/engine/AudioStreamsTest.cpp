@@ -289,6 +289,63 @@ TEST(Hearing, ASoundStillArrivesWhenItsSourceHasGone) {
     }
 }
 
+TEST(Hearing, ADelayFallsAtOnceAfterAJumpFasterThanSound) {
+    const struct {
+        float from, to, seconds, heardFrom;
+    } cases[] = {{60, 2, 0.05f, 2}, {60, 2, 0, 2},    {60, 45, 0.05f, 60},
+                 {60, 2, 0.2f, 60}, {60, 2, 0.1f, 2}, {2, 60, 0.05f, 2}};
+    for (const auto& [from, to, seconds, heardFrom] : cases) {
+        OpenAir s;
+        s.source->transform.translation = {0, 0, -from};
+        s.update();
+        s.play(s.source, s.listener, Samples(24000));
+        s.source->transform.translation = {0, 0, -to};
+        s.update(seconds);
+        s.play(s.source, s.listener, Samples(480));
+        EXPECT_NEAR(onset(s.play(s.source, s.listener, impulse(12000))[0], 0, 1e-4f),
+                    heardFrom * 139.5, 50) // 0.5 % of the longest delay, while the pulse travels
+            << from << " to " << to << " m in " << seconds << " s";
+    }
+}
+
+/// Ahead, within an update of 0.05 s. The game takes velocities from its positions.
+void jumpTo(float metres, GeometricAudioSource* source) {
+    const Vector4 place(0, 0, -metres);
+    source->velocity = (place - source->transform.translation) / 0.05f;
+    source->transform.translation = place;
+}
+
+/// It would repeat what has just been heard.
+TEST(Hearing, ADelayThatHasYetToGrowDoesntJumpUp) {
+    OpenAir s;
+    s.update();
+    s.play(s.source, s.listener, Samples(480));
+    for (const float metres : {60.0f, 20.0f}) {
+        jumpTo(metres, s.source);
+        s.update();
+        s.play(s.source, s.listener, Samples(480));
+    }
+    EXPECT_NEAR(onset(s.play(s.source, s.listener, impulse(12000))[0], 0, 1e-4f), 279, 10);
+}
+
+TEST(Hearing, ASilentSourceThatJumpsLeavesItsNeighboursAlone) {
+    for (const float metres : {60.0f, 70.0f}) {
+        OpenAir s;
+        s.addMesh(meshes::box({-90, -90, -90}, {90, 90, 90}));
+        s.source->transform.translation = {0, 0, -60};
+        auto* silent = s.addSource({0, 0, -metres});
+        s.update();
+        ASSERT_EQ(s.syncCopy().pairs.size(), 1u);
+        s.play(s.source, s.listener, Samples(24000));
+        for (const float place : {2.0f, metres, 2.0f}) {
+            jumpTo(place, silent);
+            s.update();
+            EXPECT_NEAR(onset(s.play(s.source, s.listener, impulse(12000))[0], 0, 1e-4f),
+                        60 * 139.5, 100);
+        }
+    }
+}
+
 TEST(Hearing, AListenerLeavesTheSoundOfItsOldSceneBehind) {
     OpenAir s;
     for (int i = 0; i < 1000; ++i) s.update();
