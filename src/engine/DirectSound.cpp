@@ -24,6 +24,13 @@ private:
     Mutex& lock_;
 };
 
+/// A low quality leaves some rays, or shapes would fall silent.
+uint32_t rayCountOf(const PropagationScene& scene, const PropagationListener& listener) {
+    const float wanted = listener.indirectProbability * float(scene.settings.directRayCount);
+    return std::max(toCount(wanted * qualityOf(scene), tuning::maxDirectRayCount),
+                    toCount(wanted, tuning::minRayCount));
+}
+
 } // namespace
 
 void GeometricAudioContext::tracePathsSync(Scene& scene, bool full) {
@@ -39,14 +46,12 @@ void GeometricAudioContext::tracePathsSync(Scene& scene, bool full) {
 
 void GeometricAudioContext::traceDirectPaths(Scene& scene) {
     const PropagationScene& copy = scene.syncCopy;
-    const float budget = qualityOf(copy) * float(scene.settings.directRayCount);
     SourceRecords ownRecords(scene.ownDirectIR, directIRLock_);
 
     for (const PropagationListener& listener : copy.listeners) {
         const bool listens = listener.flags & (qevAudioListenerFlag_DirectPaths |
                                                qevAudioListenerFlag_DirectTracing);
-        const uint32_t rayCount =
-            toCount(listener.indirectProbability * budget, tuning::maxDirectRayCount);
+        const uint32_t rayCount = rayCountOf(copy, listener);
         for (const uint32_t i : listener.pairIndices()) {
             const ClusterSource& cluster = copy.clusterSources[i];
             DirectIR& record = copy.pairs[i]->directIR;

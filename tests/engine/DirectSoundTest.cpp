@@ -109,6 +109,16 @@ TEST_F(DirectSound, ABudgetWithoutRaysLeavesAShapeSilentAndAPointAsItIs) {
     }
 }
 
+TEST_F(DirectSound, AShapeKeepsItsLevelAtALowQuality) {
+    source->geometry = meshes::sphere(context, {}, 0.5f);
+    const auto levelAt = [&](float quality) {
+        setProperty(qevAudioContextProperty_QualityScale, quality);
+        update();
+        return 20 * std::log10(Answer(source, listener).gains[0]);
+    };
+    EXPECT_NEAR(levelAt(0.001f), levelAt(1), 3);
+}
+
 TEST(DirectRays, FollowTheBudgetAndTheCase) {
     size_t casts = 0;
     qevAudioSceneConfiguration rays{};
