@@ -794,8 +794,9 @@ QEV_AUDIO_API void qevAudioShared_Memcpy(void* destination, const void* source, 
  *     clear the output, and add a listener   qevAudio_ListenerReadInterleaved
  *
  * Reflected sound is traced and rendered for pairs: a listener with a source, or with a cluster of
- * sources close together. A pair is heard by convolution with its impulse response, or
- * parametrically: as early reflections and a feedback network with the traced reverberation time.
+ * sources that are close together and sound alike. A pair is heard by convolution with its impulse
+ * response, or parametrically: as early reflections and a feedback network with the traced
+ * reverberation time.
  *
  * Traced sound, that of numbered sounds too, is not to physical scale. Air absorbs a quarter as
  * much as real air, so treble rings longer. Reflections carry a quarter of the energy of real ones,

@@ -24,6 +24,12 @@ private:
     Mutex& lock_;
 };
 
+bool hearsDirectSound(const PropagationScene& scene, const PropagationListener& listener) {
+    return scene.settings.has(qevAudioContextFlag_DirectPaths |
+                              qevAudioContextFlag_DirectTracing) &&
+           listener.flags & (qevAudioListenerFlag_DirectPaths | qevAudioListenerFlag_DirectTracing);
+}
+
 /// A low quality leaves some rays, or shapes would fall silent.
 uint32_t rayCountOf(const PropagationScene& scene, const PropagationListener& listener) {
     const float wanted = listener.indirectProbability * float(scene.settings.directRayCount);
@@ -34,14 +40,9 @@ uint32_t rayCountOf(const PropagationScene& scene, const PropagationListener& li
 } // namespace
 
 void GeometricAudioContext::tracePathsSync(Scene& scene, bool full) {
-    const auto& pairs = scene.syncCopy.pairs;
-    if (scene.settings.has(qevAudioContextFlag_DirectPaths | qevAudioContextFlag_DirectTracing))
-        traceDirectPaths(scene);
-    else
-        for (PropagationPair* pair : pairs) pair->directIR.reset();
-
+    traceDirectPaths(scene);
     if (full)
-        for (PropagationPair* pair : pairs) pair->asyncDirectIR = pair->directIR;
+        for (PropagationPair* pair : scene.syncCopy.pairs) pair->asyncDirectIR = pair->directIR;
 }
 
 void GeometricAudioContext::traceDirectPaths(Scene& scene) {
@@ -49,20 +50,27 @@ void GeometricAudioContext::traceDirectPaths(Scene& scene) {
     SourceRecords ownRecords(scene.ownDirectIR, directIRLock_);
 
     for (const PropagationListener& listener : copy.listeners) {
-        const bool listens = listener.flags & (qevAudioListenerFlag_DirectPaths |
-                                               qevAudioListenerFlag_DirectTracing);
+        const bool listens = hearsDirectSound(copy, listener);
         const uint32_t rayCount = rayCountOf(copy, listener);
         for (const uint32_t i : listener.pairIndices()) {
             const ClusterSource& cluster = copy.clusterSources[i];
-            DirectIR& record = copy.pairs[i]->directIR;
+            PropagationPair& pair = *copy.pairs[i];
             if (listens && cluster.flags &
                                (qevAudioSourceFlag_DirectPaths | qevAudioSourceFlag_SourceDirectIR))
                 DirectPathTracer::traceDirectPaths(
-                    {copy, listener, cluster, record, rayCount, ownRecords});
+                    {copy, listener, cluster, pair, rayCount, ownRecords});
             else
-                record.reset();
+                pair.resetDirectIR();
         }
     }
+}
+
+float GeometricAudioContext::traceDirectEnergy(const PropagationScene& copy,
+                                               const PropagationListener& listener,
+                                               const PropagationSource& source) {
+    if (!(source.flags & qevAudioSourceFlag_DirectPaths) || !hearsDirectSound(copy, listener))
+        return 0.0f;
+    return DirectPathTracer::traceEnergy(copy, listener, source, rayCountOf(copy, listener));
 }
 
 bool GeometricAudioContext::getSourceDirectIR(const AudioSource* anySource,

@@ -73,6 +73,10 @@ public:
                            qevAudioSourceDirectIR* directIR) const override;
     /// Traces the direct sound of the caller's copy again.
     void traceDirectPaths(Scene& scene);
+    /// What that would find of a source that has no pair with the listener yet.
+    static float traceDirectEnergy(const PropagationScene& copy,
+                                   const PropagationListener& listener,
+                                   const PropagationSource& source);
 
     // GeometricAudioContext.cpp
     bool getProperty(qevAudioContextProperty property, float* value) const override;

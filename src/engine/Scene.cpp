@@ -8,7 +8,7 @@ namespace qeva {
 Scene::Scene(GeometricAudioContext& context, const SceneConstants& constants,
              const qevAudioSceneConfiguration* configuration)
     : syncCopy(constants, settings, configuration),
-      pairs(copyBinnedIRToPartitionedIR),
+      pairs(copyBinnedIRToPartitionedIR, GeometricAudioContext::traceDirectEnergy),
       asyncCopy(constants, settings, configuration),
       updateJob(context, *this) {
     updateJob.deadline = &updateDeadline;

@@ -49,9 +49,11 @@ constexpr size_t maxEarlyReflectionsPerPair = 4;
 // Sources that share a pair: they join and part at different values, so that none goes to and fro
 constexpr float clusterJoinOverlap = 0.5f;
 constexpr float clusterSplitOverlap = 0.1f;
-constexpr float clusterJoinAngle = 10.0f;   ///< degrees
-constexpr float clusterSplitAngle = 12.0f;  ///< degrees
-constexpr float clusterAngleFactor = 4.0f;  ///< where direct paths aren't heard
+constexpr float clusterJoinAngle = 10.0f;  ///< degrees
+constexpr float clusterSplitAngle = 12.0f; ///< degrees
+constexpr float clusterAngleFactor = 4.0f; ///< where direct paths aren't heard
+constexpr float clusterJoinLevels = 1.8f;  ///< of a source's energy to the mean, or the inverse
+constexpr float clusterSplitLevels = 2.0f;
 constexpr float roomBoxResponseTime = 5.0f; ///< seconds after which 1 % of an old room box is left
 
 // Impulse responses, in seconds

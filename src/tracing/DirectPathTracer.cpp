@@ -75,35 +75,43 @@ uint32_t transmit(const PropagationScene& scene, const DirectRay& ray, float off
 template <size_t B, size_t L>
 class PairTracer {
 public:
-    explicit PairTracer(const DirectRequest& request)
-        : request_(request),
-          scene_(request.scene),
-          listener_(request.listener),
-          medium_(scene_.medium<B>()),
-          rayOffset_(scene_.rayOffset()) {}
+    PairTracer(const PropagationScene& scene, const PropagationListener& listener,
+               uint32_t rayCount)
+        : scene_(scene),
+          listener_(listener),
+          rayCount_(rayCount),
+          medium_(scene.medium<B>()),
+          rayOffset_(scene.rayOffset()) {}
 
-    void trace() {
-        DirectIR& pair = request_.record;
+    void trace(const DirectRequest& request) const {
+        DirectIR& pair = request.pair.directIR;
         DirectIR* const wanted =
-            request_.cluster.flags & qevAudioSourceFlag_DirectPaths ? &pair : nullptr;
+            request.cluster.flags & qevAudioSourceFlag_DirectPaths ? &pair : nullptr;
         if (wanted) prepare(pair);
 
         RaySums sums;
-        for (const uint32_t place : scene_.members(request_.cluster)) {
+        PairSource* member = request.pair.sources.data();
+        for (const uint32_t place : scene_.members(request.cluster)) {
             const PropagationSource& source = scene_.sources[place];
-            sums.add(source.flags & qevAudioSourceFlag_SourceDirectIR
-                         ? traceWithOwnRecord(source, wanted)
-                         : traceMember(source, wanted));
+            const RaySums own = source.flags & qevAudioSourceFlag_SourceDirectIR
+                                    ? traceWithOwnRecord(source, wanted, request.ownRecords)
+                                    : traceMember(source, wanted);
+            (member++)->directEnergy = own.energy;
+            sums.add(own);
         }
 
         if (wanted && sums.pathFlags) {
             pair.normalize<B, L>();
-            shareAmongMembers(pair);
+            shareAmongMembers(pair, request.cluster.memberCount);
         } else {
             pair.reset();
             sums = {.minLength = sums.minLength};
         }
         sums.writeTo(pair, scene_.unitScale, medium_.inverseSpeed);
+    }
+
+    float traceEnergy(const PropagationSource& source) const {
+        return traceMember(source, nullptr).energy;
     }
 
 private:
@@ -124,35 +132,38 @@ private:
     }
 
     /// The renderer sends the sum of the members' signals through the pair's record.
-    void shareAmongMembers(DirectIR& pair) const {
-        const uint32_t count = request_.cluster.memberCount;
+    static void shareAmongMembers(DirectIR& pair, uint32_t count) {
         if (count == 1) return;
+        pair.directionValid = false;
         pair.forEachReachedBin([&](uint32_t i) { Bin::at(pair.bin(i), 0).energy /= float(count); });
     }
 
-    RaySums traceWithOwnRecord(const PropagationSource& source, DirectIR* pair) {
-        DirectIR& own = request_.ownRecords.scratch;
+    RaySums traceWithOwnRecord(const PropagationSource& source, DirectIR* pair,
+                               OwnDirectIRSink& ownRecords) const {
+        DirectIR& own = ownRecords.scratch;
         prepare(own);
         const RaySums sums = traceMember(source, &own);
         if (pair) pair->merge(own);
         own.normalize<B, L>();
         sums.writeTo(own, scene_.unitScale, medium_.inverseSpeed);
-        request_.ownRecords.store(source, listener_, own);
+        ownRecords.store(source, listener_, own);
         return sums;
     }
 
-    RaySums traceMember(const PropagationSource& source, DirectIR* record) {
+    /// Its rays don't depend on who else is in the pair.
+    RaySums traceMember(const PropagationSource& source, DirectIR* record) const {
         Member member{source, record};
+        math::RandomFloats random(seed);
         if (listener_.shape || source.shape) {
-            const RaysToShape rays(listener_, source, request_.rayCount);
-            for (uint32_t i = 0; i < rays.count; ++i) follow(rays.draw(random_), member);
+            const RaysToShape rays(listener_, source, rayCount_);
+            for (uint32_t i = 0; i < rays.count; ++i) follow(rays.draw(random), member);
         } else if (source.radius != 0.0f) {
-            const RaysToSphere rays(listener_, source, request_.rayCount, rayOffset_);
+            const RaysToSphere rays(listener_, source, rayCount_, rayOffset_);
             member.mayBeOccluded = !rays.overlaps;
             member.directionality = rays.directionality;
             bool allMiss = rays.count > 0;
             for (uint32_t i = 0; i < rays.count; ++i) {
-                const DirectRay ray = rays.draw(random_);
+                const DirectRay ray = rays.draw(random);
                 if (ray.carriesSound()) allMiss = false;
                 follow(ray, member);
             }
@@ -164,7 +175,7 @@ private:
             follow(ray, member);
             if (record && member.sums.pathFlags) {
                 record->direction = ray.direction;
-                record->directionValid = request_.cluster.memberCount == 1;
+                record->directionValid = true;
             }
         }
         return member.sums;
@@ -200,19 +211,28 @@ private:
         member.record->template add<B, L>(metres, energy, harmonics);
     }
 
-    const DirectRequest& request_;
     const PropagationScene& scene_;
     const PropagationListener& listener_;
+    const uint32_t rayCount_;
     const PropagationMedium<B>& medium_;
     const float rayOffset_; ///< scene units
-    math::RandomFloats random_{seed};
 };
 
 } // namespace
 
 void DirectPathTracer::traceDirectPaths(const DirectRequest& request) {
-    dispatchBandsAndOrder(request.scene.bandCount(), request.scene.directSHOrder,
-                          [&]<size_t B, size_t L>() { PairTracer<B, L>(request).trace(); });
+    dispatchBandsAndOrder(
+        request.scene.bandCount(), request.scene.directSHOrder, [&]<size_t B, size_t L>() {
+            PairTracer<B, L>(request.scene, request.listener, request.rayCount).trace(request);
+        });
+}
+
+float DirectPathTracer::traceEnergy(const PropagationScene& scene,
+                                    const PropagationListener& listener,
+                                    const PropagationSource& source, uint32_t rayCount) {
+    return dispatchBandsAndOrder(scene.bandCount(), scene.directSHOrder, [&]<size_t B, size_t L>() {
+        return PairTracer<B, L>(scene, listener, rayCount).traceEnergy(source);
+    });
 }
 
 } // namespace qeva

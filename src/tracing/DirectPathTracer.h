@@ -25,8 +25,9 @@ struct DirectRequest {
     const PropagationScene& scene;
     const PropagationListener& listener;
     const ClusterSource& cluster;
-    /// The pair's record. It is left without bins unless a member has the flag DirectPaths.
-    DirectIR& record;
+    /// Gets its record, which is left without bins unless a member has the flag DirectPaths, and
+    /// its members' energies.
+    PropagationPair& pair;
     /// For each member. A point takes one ray, a sphere a share of these by its apparent size, and
     /// shapes two or four times as many.
     uint32_t rayCount;
@@ -41,6 +42,10 @@ public:
     /// The same request in the same scene gives the same records, so a still scene sounds still.
     /// It allocates only for a record that has never had bins.
     static void traceDirectPaths(const DirectRequest& request);
+
+    /// The energy that this would find of one source, over all bands.
+    static float traceEnergy(const PropagationScene& scene, const PropagationListener& listener,
+                             const PropagationSource& source, uint32_t rayCount);
 };
 
 } // namespace qeva

@@ -392,12 +392,12 @@ TEST_P(Box, RingsAsEyringSaysAlsoFarFromTheOrigin) {
 
 TEST_P(Box, HasTheMeanEnergyOfTwoSourcesThatShareAPair) {
     ReflectingScene t(GetParam());
-    addBox(t)->gain = 0.5f;
+    addBox(t)->gain = 0.8f;
     t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 60);
     t.addSource({5.6f, 1.5f, 4.1f});
     t.update();
     ASSERT_EQ(t.asyncCopy().pairs.size(), 1u);
-    expectDiffuseField(t, (0.25 + 1) / 2);
+    expectDiffuseField(t, (0.64 + 1) / 2);
 }
 
 TEST_P(Box, HasTheSameEnergyFromHalfTheConnections) {

@@ -18,6 +18,8 @@ struct PairSource {
     SceneSourceData* data;
     /// The place in that entry's `pairs` that names this pair.
     uint32_t sourcePairIndex;
+    /// Of the direct sound, over all bands, as it was last traced.
+    float directEnergy = 0.0f;
 };
 
 /// One listener, and the sources that stand close together in one room. All that is traced and
@@ -42,6 +44,9 @@ struct PropagationPair {
     /// The time from which partitions, histogram and early reflections count, in seconds.
     float baseDelay() const { return asyncDirectIR.minDelay; }
 
+    /// For an update that doesn't trace the direct sound.
+    void resetDirectIR();
+
     /// Stored energy follows (1 − weight) × old + weight × new from one update to the next.
     void setSmoothingWeight(float weight);
 
@@ -63,6 +68,8 @@ struct PropagationPair {
     math::Range<math::Vector4> bounds;
     /// The mean of the members' room boxes.
     math::Range<math::Vector4> roomBox;
+    /// The mean of how the members sound, as `SourceClusters` compares them.
+    math::Vector4 levels;
     DirectIR directIR;
     /// It died in a light refresh and waits for the next full update.
     bool isPendingRemoval = false;

@@ -8,7 +8,8 @@ namespace qeva {
 /// A scene's source-listener pairs, from one update to the next.
 class ScenePairs {
 public:
-    explicit ScenePairs(PairPriority::Promotion onPromotion) : onPromotion_(onPromotion) {}
+    ScenePairs(PairPriority::Promotion onPromotion, SourceClusters::DirectEnergy directEnergy)
+        : clusters_(directEnergy), onPromotion_(onPromotion) {}
 
     /// Brings the pairs in line with the scene's sources and listeners, and lists them in the
     /// scene. Once its lists have grown it allocates only for new pairs and promotions.

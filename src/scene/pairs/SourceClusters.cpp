@@ -27,9 +27,9 @@ bool wantsOwnPair(const PropagationSource& source) {
                : std::tan(half * tuning::clusterAngleFactor);
 }
 
-void attach(PropagationPair& pair, SceneSourceData& source) {
+void attach(PropagationPair& pair, SceneSourceData& source, float directEnergy) {
     source.pairs.addNew(SceneSourcePair{&pair, pair.listenerId, pair.sources.size()});
-    pair.sources.addNew(PairSource{source.id, &source, source.pairs.size() - 1});
+    pair.sources.addNew(PairSource{source.id, &source, source.pairs.size() - 1, directEnergy});
 }
 
 /// Takes a member's pair off its entry's list.
@@ -84,20 +84,45 @@ private:
     uint32_t count_ = 0;
 };
 
-/// A pair without members keeps its boxes.
-void summarize(PropagationPair& pair) {
+/// How a source sounds through a pair: the energy of its direct and of its reflected sound, whether
+/// it has direct sound at all, and whether that is delayed.
+Vector4 levelsOf(const PropagationSource& source, float directEnergy) {
+    const bool isDirect = source.flags & qevAudioSourceFlag_DirectPaths;
+    const bool isDelayed = source.flags & qevAudioSourceFlag_PropagationDelay;
+    const float reflected = source.shape ? source.shape->weightScale : source.weightScale;
+    return {isDirect ? directEnergy : 0.0f, source.indirectProbability > 0.0f ? reflected : 0.0f,
+            float(isDirect), float(isDelayed)};
+}
+
+/// Whether each level is within this factor of the other. What is silent is only like silence.
+bool areAlike(Vector4 a, Vector4 b, float factor) {
+    return maskBits((a <= b * factor) & (b <= a * factor)) == 0xF;
+}
+
+/// A pair without members keeps its boxes and levels.
+void summarize(const PairUpdate& update, PropagationPair& pair) {
     if (pair.sources.isEmpty()) return;
     math::Range<Vector4> bounds = math::emptyBox();
-    for (const PairSource& member : pair.sources) grow(bounds, member.data->worldBox);
+    Vector4 levels;
+    for (const PairSource& member : pair.sources) {
+        grow(bounds, member.data->worldBox);
+        levels += levelsOf(update.recordOf(member), member.directEnergy);
+    }
     pair.bounds = bounds;
+    pair.levels = levels / float(pair.sources.size());
     pair.roomBox = MemberRooms(pair).mean();
 }
 
-/// Whether a member has left the room of the others, or the pair's direction. The pair's own room
-/// won't do: as a mean of all, it follows the member into the next room.
-bool splitSourceCluster(const PairUpdate& update, const SceneSourceData& source,
+/// Whether a member sounds unlike the others, or has left their room or the pair's direction. The
+/// pair's own room won't do: as a mean of all, it follows the member into the next room.
+bool splitSourceCluster(const PairUpdate& update, const PairSource& member,
                         const SceneListenerData& listener, const PropagationPair& pair,
                         const MemberRooms& rooms) {
+    // The last update's mean: who has changed leaves, and not those whom it was like.
+    if (!areAlike(levelsOf(update.recordOf(member), member.directEnergy), pair.levels,
+                  tuning::clusterSplitLevels))
+        return true;
+    const SceneSourceData& source = *member.data;
     const RoomOverlap withOthers(source.room.box, rooms.meanWithout(source));
     if (!maskBits(withOthers.isAtLeast(tuning::clusterSplitOverlap))) return true;
     // When several leave together, the others' mean spans both rooms too. One member's box is
@@ -142,8 +167,7 @@ void SourceClusters::maintain(const PairUpdate& update, PropagationPair& pair) {
         if (!member.data || !listener) return true;
         if (wantsOwnPair(update.recordOf(member)) != pair.isForcedPartitioned) return true;
         if (rooms.count() == 1) return false;
-        return !isClustering(update) ||
-               splitSourceCluster(update, *member.data, *listener, pair, rooms);
+        return !isClustering(update) || splitSourceCluster(update, member, *listener, pair, rooms);
     };
     for (uint32_t index = 0; index < pair.sources.size();) {
         if (mustLeave(pair.sources[index])) {
@@ -159,7 +183,7 @@ void SourceClusters::maintain(const PairUpdate& update, PropagationPair& pair) {
     if (pair.isPendingRemoval && update.full)
         destroyPair(pair);
     else
-        summarize(pair);
+        summarize(update, pair);
 }
 
 /// The source joins a cluster, moves to another, opens a new pair, or stays where it is.
@@ -168,22 +192,32 @@ void SourceClusters::place(const PairUpdate& update, SceneSourceData& source,
     const SceneSourcePair* link =
         std::ranges::find(source.pairs, listener.id, &SceneSourcePair::listenerId);
     PropagationPair* present = link == source.pairs.end() ? nullptr : link->pair;
-    PropagationPair* found = findSourceCluster(update, source, listener, present);
+    const float directEnergy = present ? present->sources[link->memberIndex].directEnergy
+                                       : energyOfNewcomer(update, source, listener);
+    PropagationPair* found = findSourceCluster(update, source, listener, directEnergy, present);
     if (present && !found) return;
 
     if (present) {
         detach(*present, link->memberIndex);
-        summarize(*present);
+        summarize(update, *present);
         refreshCandidate(*present, listener);
         if (present->sources.isEmpty() && update.full) destroyPair(*present);
     }
     PropagationPair& pair = found ? *found : createPair(update, source, listener);
-    attach(pair, source);
-    summarize(pair);
+    attach(pair, source, directEnergy);
+    summarize(update, pair);
     if (found)
         refreshCandidate(pair, listener);
     else if (isClustering(update))
         addCandidate(pair, listener);
+}
+
+/// Of a source that has no pair yet. One that can't share any has no need of it.
+float SourceClusters::energyOfNewcomer(const PairUpdate& update, const SceneSourceData& source,
+                                       const SceneListenerData& listener) const {
+    const PropagationSource& record = update.scene.sources[source.recordIndex];
+    if (!isClustering(update) || wantsOwnPair(record)) return 0.0f;
+    return directEnergy_(update.scene, update.scene.listeners[listener.recordIndex], record);
 }
 
 PropagationPair& SourceClusters::createPair(const PairUpdate& update,
@@ -215,9 +249,11 @@ void SourceClusters::destroyPair(PropagationPair& pair) {
 PropagationPair* SourceClusters::findSourceCluster(const PairUpdate& update,
                                                    const SceneSourceData& source,
                                                    const SceneListenerData& listener,
+                                                   float directEnergy,
                                                    const PropagationPair* present) const {
-    if (candidates_.isEmpty() || wantsOwnPair(update.scene.sources[source.recordIndex]))
-        return nullptr;
+    const PropagationSource& record = update.scene.sources[source.recordIndex];
+    if (candidates_.isEmpty() || wantsOwnPair(record)) return nullptr;
+    const Vector4 levels = levelsOf(record, directEnergy);
     const FourBoxes bounds = source.worldBox, room = source.room.box, viewer = listener.worldBox;
     const float angle = angleLimit(update, tuning::clusterJoinAngle);
     // A source that fits two clusters would otherwise change between them at every update.
@@ -234,7 +270,9 @@ PropagationPair* SourceClusters::findSourceCluster(const PairUpdate& update,
             maskBits(RoomOverlap(four.roomBoxes, room).isAtLeast(tuning::clusterJoinOverlap));
         for (; fitting; fitting &= fitting - 1) {
             PropagationPair* pair = four.pairs[std::countr_zero(unsigned(fitting))];
-            if (pair != present && (!found || pair->poolIndex < found->poolIndex)) found = pair;
+            if (pair != present && (!found || pair->poolIndex < found->poolIndex) &&
+                areAlike(levels, pair->levels, tuning::clusterJoinLevels))
+                found = pair;
         }
     }
     return found;

@@ -6,12 +6,19 @@
 namespace qeva {
 
 /// Source clustering. Owns a scene's pairs, and decides which sources share one: those that are in
-/// one room and, when the listener is near that room, in nearly one direction from it.
+/// one room and, when the listener is near that room, in nearly one direction from it. They are
+/// heard as one, so they must also sound alike: as loud, and by the same kinds of paths.
 ///
 /// Members and scene entries name each other. Member i of a pair is named, with that i, by its
 /// entry's `pairs` at its `sourcePairIndex`, and those lists hold nothing else.
 class SourceClusters {
 public:
+    /// Traces the direct sound that a listener gets from a source: its energy over all bands.
+    using DirectEnergy = float (*)(const PropagationScene&, const PropagationListener&,
+                                   const PropagationSource&);
+
+    explicit SourceClusters(DirectEnergy directEnergy) : directEnergy_(directEnergy) {}
+
     /// Afterwards each current source has one pair with each current listener, unless the sample
     /// rate is 0. The room boxes must be up to date.
     void update(const PairUpdate& update);
@@ -39,16 +46,19 @@ private:
     void maintain(const PairUpdate& update, PropagationPair& pair);
     void place(const PairUpdate& update, SceneSourceData& source,
                const SceneListenerData& listener);
+    float energyOfNewcomer(const PairUpdate& update, const SceneSourceData& source,
+                           const SceneListenerData& listener) const;
     PropagationPair& createPair(const PairUpdate& update, const SceneSourceData& source,
                                 const SceneListenerData& listener);
     void destroyPair(PropagationPair& pair);
 
     PropagationPair* findSourceCluster(const PairUpdate& update, const SceneSourceData& source,
-                                       const SceneListenerData& listener,
+                                       const SceneListenerData& listener, float directEnergy,
                                        const PropagationPair* present) const;
     void addCandidate(PropagationPair& pair, const SceneListenerData& listener);
     void refreshCandidate(PropagationPair& pair, const SceneListenerData& listener);
 
+    const DirectEnergy directEnergy_;
     AlignedPoolAllocator irPool_;
     PairPool pairs_;
 

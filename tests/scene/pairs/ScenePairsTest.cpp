@@ -152,6 +152,73 @@ TEST_F(Pairs, ANewcomerIsMeasuredAgainstThoseThatHaveJustJoined) {
     EXPECT_EQ(livePairs(), 2u);
 }
 
+TEST_F(Pairs, SourcesJoinAndPartAtDifferentLevels) {
+    addCube(40);
+    addListener();
+    addSource(atAngle(0, 5));
+    GeometricAudioSource* moving = addSource(atAngle(0, 7.8f));
+    // Direct energies go by 1 + d²: here the second has 0.42, 0.60, 0.42, 0.29 and 0.42 of the
+    // first. It joins from 1 ÷ 1.8 of that on, and leaves below half of the mean of both.
+    for (const auto& [metres, pairs] :
+         {std::pair{7.8f, 2u}, {6.5f, 1}, {7.8f, 1}, {9.5f, 2}, {7.8f, 2}}) {
+        moving->transform.translation = atAngle(0, metres);
+        updateTimes(2); // the first traces it
+        EXPECT_EQ(livePairs(), pairs) << metres;
+    }
+}
+
+TEST_F(Pairs, AreOnlyForSourcesWithTheSameKindsOfSound) {
+    addCube(10);
+    addListener();
+    GeometricAudioSource* source = addSource({0, 0, -3});
+    addSource({0.05f, 0, -3});
+    update();
+    EXPECT_EQ(livePairs(), 1u);
+
+    // Each switches over when it is called, and back when it is called again.
+    using Switch = void (*)(AudioSource&);
+    const std::pair<const char*, Switch> settings[] = {
+        {"DirectPaths", [](AudioSource& s) { s.flags ^= qevAudioSourceFlag_DirectPaths; }},
+        {"IndirectPaths", [](AudioSource& s) { s.flags ^= qevAudioSourceFlag_IndirectPaths; }},
+        {"PropagationDelay",
+         [](AudioSource& s) { s.flags ^= qevAudioSourceFlag_PropagationDelay; }},
+        {"Gain", [](AudioSource& s) { s.gain = 1 - s.gain; }},
+        {"IndirectProbability",
+         [](AudioSource& s) { s.indirectProbability = 1 - s.indirectProbability; }},
+    };
+    for (const auto& [name, flip] : settings)
+        for (const uint32_t pairs : {2, 1}) {
+            flip(*source);
+            updateTimes(2); // the first may have to trace its direct sound
+            EXPECT_EQ(livePairs(), pairs) << name;
+        }
+}
+
+TEST_F(Pairs, NeverLendAHiddenSourceTheDirectPathOfItsNeighbour) {
+    // The wall's edge passes the second source, which a listener at the origin sees at −0.1 m, or
+    // from −0.15 to −0.05 m.
+    for (const float radius : {0.0f, 0.05f})
+        for (const float edge : {-0.2f, -0.14f, -0.12f, -0.09f, -0.08f, -0.06f, -0.04f, 0.0f}) {
+            SCOPED_TRACE(testing::Message() << "radius " << radius << ", edge at " << edge);
+            PairScene t;
+            t.addCube(10);
+            t.addMesh(
+                meshes::quad({-1, -1, -2}, {edge / 2, -1, -2}, {edge / 2, 1, -2}, {-1, 1, -2}));
+            t.addListener();
+            t.addSource({0.1f, 0, -4}, radius);
+            GeometricAudioSource* covered = t.addSource({-0.1f, 0, -4}, radius);
+            for (uint32_t updates = 1; updates <= 5; ++updates) {
+                t.update();
+                const PropagationPair& pair = t.pairOf(covered);
+                ASSERT_EQ(pair.updateCount, updates);
+                ASSERT_EQ(pair.directIR.binCount > 0, pair.sources.size() == 2);
+            }
+            if (std::abs(edge + 0.1f) > radius) {
+                EXPECT_EQ(t.livePairs(), edge < -0.1f ? 1u : 2u);
+            }
+        }
+}
+
 TEST_F(Pairs, ClustersGoByRooms) {
     const struct {
         const char* name;
@@ -174,8 +241,9 @@ TEST_F(Pairs, ClustersGoByRooms) {
         rooms.addCube(10);
         rooms.addCube(10, {0, 0, -12});
         rooms.addListener();
-        rooms.addSource(each.first);
-        rooms.addSource(each.second);
+        // Without direct sound all are alike.
+        for (const Vector4 place : {each.first, each.second})
+            rooms.addSource(place)->flags &= ~qevAudioSourceFlag_DirectPaths;
         rooms.updateTimes(2);
         EXPECT_EQ(rooms.livePairs(), each.pairs) << each.name;
     }
@@ -257,12 +325,12 @@ TEST_F(Pairs, OfSourcesAtOnePlaceInTheOpenLast) {
 
 TEST_F(Pairs, PartWhenTheListenerWalksBetweenTheirMembers) {
     addCube(20);
-    GeometricAudioListener* listener = addListener({0, 0, 5});
-    addSource({0, 0, -8});
-    addSource({0, 0, 3});
+    GeometricAudioListener* listener = addListener({0, 0, 8});
+    addSource({-0.5f, 0, 0});
+    addSource({0.5f, 0, 0});
     update();
     ASSERT_EQ(livePairs(), 1u);
-    listener->transform.translation = {0, 0, 2};
+    listener->transform.translation = {0, 0, 0};
     update();
     EXPECT_EQ(livePairs(), 2u);
 }
@@ -486,11 +554,12 @@ TEST_F(Pairs, HaveClusterSourcesThatSumUpTheirMembers) {
     addListener()->maxIRLength = 4;
     addSource(atAngle(180))->flags &= ~qevAudioSourceFlag_IndirectPaths;
     GeometricAudioSource *first = addSource(atAngle(0)), *second = addSource(atAngle(1));
-    first->flags = qevAudioSourceFlag_Enabled | qevAudioSourceFlag_IndirectPaths;
+    constexpr uint32_t common = qevAudioSourceFlag_Enabled | qevAudioSourceFlag_IndirectPaths;
+    first->flags = common | qevAudioSourceFlag_Convolution;
     first->indirectProbability = 0.5f;
     first->soundPower = 1;
     first->maxIRLength = 3;
-    second->flags = qevAudioSourceFlag_Enabled | qevAudioSourceFlag_DirectPaths;
+    second->flags = common | qevAudioSourceFlag_Parametric;
     second->soundPower = 2;
     second->maxIRLength = 2;
     update();
@@ -504,14 +573,14 @@ TEST_F(Pairs, HaveClusterSourcesThatSumUpTheirMembers) {
     EXPECT_EQ(cluster.flags, first->flags | second->flags);
     EXPECT_EQ(cluster.soundPower, 3);
     EXPECT_EQ(cluster.maxIRLength, 3);
-    EXPECT_EQ(cluster.indirectProbability, 0.25f);
-    EXPECT_EQ(cluster.weightScale, 4);
+    EXPECT_EQ(cluster.indirectProbability, 0.75f);
+    EXPECT_FLOAT_EQ(cluster.weightScale, 4 / 3.0f);
     EXPECT_EQ(copy.listeners[0].maxIRLength, 4);
 
     // After its first update a binned pair gets a tenth of the paths.
     update();
-    EXPECT_FLOAT_EQ(copy.clusterSources[1].indirectProbability, 0.025f);
-    EXPECT_FLOAT_EQ(copy.clusterSources[1].weightScale, 40);
+    EXPECT_FLOAT_EQ(copy.clusterSources[1].indirectProbability, 0.075f);
+    EXPECT_FLOAT_EQ(copy.clusterSources[1].weightScale, 40 / 3.0f);
 }
 
 TEST_F(Pairs, LimitTheirPathsToWhatWasAudible) {
