@@ -113,6 +113,15 @@ void summarize(const PairUpdate& update, PropagationPair& pair) {
     pair.roomBox = MemberRooms(pair).mean();
 }
 
+/// Whether the listener's room takes a share of another, and not only touches it. Sources already
+/// join by their direction when it touches theirs. That they also part by it must take more, since
+/// few rays find a room, and its walls waver.
+bool reachesInto(const math::Range<Vector4>& listenerRoom, const math::Range<Vector4>& room) {
+    const RoomOverlap overlap(listenerRoom, room);
+    return maskBits(overlap.meet &
+                    (overlap.shared >= overlap.smaller * tuning::clusterSplitOverlap));
+}
+
 /// Whether a member sounds unlike the others, or has left their room or the pair's direction. The
 /// pair's own room won't do: as a mean of all, it follows the member into the next room.
 bool splitSourceCluster(const PairUpdate& update, const PairSource& member,
@@ -123,7 +132,8 @@ bool splitSourceCluster(const PairUpdate& update, const PairSource& member,
                   tuning::clusterSplitLevels))
         return true;
     const SceneSourceData& source = *member.data;
-    const RoomOverlap withOthers(source.room.box, rooms.meanWithout(source));
+    const math::Range<Vector4> others = rooms.meanWithout(source);
+    const RoomOverlap withOthers(source.room.box, others);
     if (!maskBits(withOthers.isAtLeast(tuning::clusterSplitOverlap))) return true;
     // When several leave together, the others' mean spans both rooms too. One member's box is
     // noisier than a mean, so it only counts if the two lie side by side.
@@ -134,7 +144,8 @@ bool splitSourceCluster(const PairUpdate& update, const PairSource& member,
     grow(bounds, source.worldBox);
     return !maskBits(ApparentSize(bounds, listener.worldBox)
                          .isBelow(angleLimit(update, tuning::clusterSplitAngle))) &&
-           maskBits(RoomOverlap(listener.room.box, pair.roomBox).meet);
+           reachesInto(listener.room.box, others) &&
+           reachesInto(listener.room.box, source.room.box);
 }
 
 } // namespace

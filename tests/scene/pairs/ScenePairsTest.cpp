@@ -219,6 +219,23 @@ TEST_F(Pairs, NeverLendAHiddenSourceTheDirectPathOfItsNeighbour) {
         }
 }
 
+TEST_F(Pairs, LastNextDoorToTheListenersRoom) {
+    addListener();
+    GeometricAudioSource* sources[] = {addSource(atAngle(-30)), addSource(atAngle(30))};
+    update();
+    internal().listenerEntries.current()[0]->room.box = {{-5, 0, -2}, {5, 3, 8}};
+    // The rooms begin apart. Then the wall between them wavers, since few rays find it.
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> wall(-2.4f, -1.6f);
+    for (int i = 0; i <= 100; ++i) {
+        for (GeometricAudioSource* source : sources)
+            entryOf(source).room.box = {{-5, 0, -12}, {5, 3, i == 0 ? -2.4f : wall(random)}};
+        update(1e-9f);
+        ASSERT_EQ(livePairs(), 1u) << i;
+    }
+    EXPECT_EQ(pairOf(sources[0]).updateCount, 102u);
+}
+
 TEST_F(Pairs, ClustersGoByRooms) {
     const struct {
         const char* name;
