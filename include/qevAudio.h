@@ -1713,7 +1713,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  *
  * The traced room plays whole, reflections and reverberation, while early reflections or either
  * reverberation is on. It is about as loud as the feedback network of a like box, and 15 to 20 dB
- * below its convolution; qevAudio_SetSharedReverbWetLevel raises it.
+ * below its convolution; qevAudio_SetSharedReverbWetLevel raises it. That of a sound is too loud
+ * while a nearer sound stands in about its direction: by up to 6 dB in a live room, and by 12 dB
+ * from 14 m away in a damped one.
  *
  * While a context traces, the audio thread runs the first half of each update of its scene, and
  * allocates when a sound starts. A thread of low priority traces all the time. If you render faster
