@@ -8,10 +8,13 @@ qevAudioResult XAQGlobalState::initialise(
     const qevAudioSpatializerContextConfiguration& configuration, Range range,
     unsigned clientType) {
     // A host changes its rate or block length unannounced. What scripts have set outlasts that.
-    if (auto failure = context
-                           ? qevAudio_InitializeContext(context, &configuration)
-                           : qevAudio_CreateContext(&context, &configuration, int32_t(clientType)))
+    if (context) {
+        if (auto failure = qevAudio_InitializeContext(context, &configuration)) return failure;
+    } else if (auto failure =
+                   qevAudio_CreateContext(&context, &configuration, int32_t(clientType))) {
+        deleteContext(); // it may be there, only not initialised
         return failure;
+    }
     ambisonics.destroyStreams();
     falloff.reset();
 

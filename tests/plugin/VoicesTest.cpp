@@ -49,6 +49,7 @@ TEST_F(MixerContexts, RefusalsLeaveTheContextAtWork) {
 
 TEST_F(MixerContexts, FailedInitialisationsAreTriedAgain) {
     EXPECT_EQ(initialise(4, frames, 8000), qevAudioError_Unknown);
+    EXPECT_FALSE(GetGlobalAudioContext());
     EXPECT_EQ(initialise(4, frames, 8000), qevAudioError_Unknown);
     EXPECT_EQ(initialise(), 0);
     EXPECT_EQ(XAQ_ResetSpatializerInstance(XAQ_GetAvailableSpatializerInstance()), 0);
