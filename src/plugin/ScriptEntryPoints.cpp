@@ -36,7 +36,8 @@ float* DYX_AllocBuffer(int count, float** samples) {
 
 namespace {
 
-/// Gives a voice's sound the settings that it has in a new context. A range of all voices stays.
+/// Gives a voice's sound the settings that it has in a new context. A range of all voices stays. So
+/// does its place, from where a traced room may still ring.
 void resetSettings(Voice* voice) {
     callHeldSound(voice, qevAudio_SetAudioSourceFlags, 0u);
     callHeldSound(voice, qevAudio_SetAudioSourceAttenuationMode, qevAudioSoundAttenuation_None,
@@ -49,7 +50,6 @@ void resetSettings(Voice* voice) {
     XAQ_SetSourceRadius(voice, 0.0f);
     XAQ_SetNearFieldDistance(voice, 1.0f);
     XAQ_SetAudioReverbSendLeveldB(voice, 0.0f);
-    XAQ_SetSoundVectors(voice, 0, 0, 0, 0, 0, -1, 0, 1, 0);
 }
 
 } // namespace
@@ -67,6 +67,7 @@ void DYX_CreateFreeFieldStream(int sampleRate, int bufferLength, Voice** voice) 
     if (!*voice) return;
     XAQ_ResetSpatializerInstance(*voice);
     resetSettings(*voice);
+    XAQ_SetSoundVectors(*voice, 0, 0, 0, 0, 0, -1, 0, 1, 0);
     s_xaq_globals.streamed.set((*voice)->index); // if it is the only one, it plays the room at once
 }
 

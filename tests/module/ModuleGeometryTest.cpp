@@ -2,6 +2,7 @@
 
 #include "api/Meshes.h"
 #include "module/GameMixer.h"
+#include "plugin/ScriptEntryPoints.h"
 #include "plugin/XAQ_Global.h"
 #include "render/Signals.h"
 
@@ -85,6 +86,32 @@ TEST_F(ModuleGeometry, LetsEveryClickRingUnlessAWallOccludesIt) {
     add(wall());
     other.play(silence);
     EXPECT_THAT(Source(module, kFrames).play(click()), Each(0));
+}
+
+TEST_F(ModuleGeometry, RingsOnAfterAScriptsStream) {
+    Bus bus(module, kFrames);
+    Source other(module, kFrames); // it comes first, and so runs the update of each frame
+    other.spatializer.placement.listenerMatrix[12] = -20; // the listener is at x = 20
+    other.place(21, 0, 1);
+    add(meshes::box({16, -1.5f, -2.5f}, {24, 1.5f, 2.5f})); // the origin is outside
+
+    const std::vector<float> silence(kFrames);
+    other.play(silence);
+    XAQSpatializerInstance* voice = nullptr;
+    std::vector<float> stereo(2 * kFrames);
+    FROM(module, DYX_CreateFreeFieldStream)(48000, kFrames, &voice);
+    FROM(module, DYX_ProcessFreeFieldStreamInterleaved)
+    (voice, click().data(), stereo.data(), 19, 0, 1);
+    bus.play(silence);
+    FROM(module, DYX_DestroyFreeFieldStream)(voice);
+
+    double room = 0;
+    for (int block = 0; block < 10; ++block) {
+        other.play(silence);
+        if (block == 3) FROM(module, qevAudio_UpdateRoomModelBlocking)(context());
+        room += energy(bus.play(silence));
+    }
+    EXPECT_GT(room, 0);
 }
 
 TEST_F(ModuleGeometry, StaysWhenTheHostChangesItsBlockLength) {
