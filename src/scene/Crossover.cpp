@@ -1,5 +1,8 @@
 #include "scene/Crossover.h"
 
+#include <bit>
+#include <cmath>
+
 #include "dsp/BandValues.h"
 #include "platform/DenormalGuard.h"
 
@@ -26,7 +29,8 @@ void Crossover::update(const FrequencyBands& bands, float sampleRate, bool hasFi
     bandCount_ = bands.size();
     sampleRate_ = sampleRate;
     scalarFFT_.build(fftSize);
-    shortFFT_.build(tuning::broadbandHRTFLength);
+    const size_t timesLonger = std::bit_ceil(size_t(std::ceil(sampleRate_ / 48000)));
+    shortFFT_.build(int(timesLonger * tuning::broadbandHRTFLength));
     withBandCount(bandCount_, [&]<size_t B>() { updateBands<B>(bands); });
     if (hasFixedSeed) random_ = math::RandomFloats(tuning::noiseSeed);
 }

@@ -48,7 +48,7 @@ public:
     }
 
     const FFT& scalarFFT() const { return scalarFFT_; } ///< of `fftSize` samples
-    const FFT& shortFFT() const { return shortFFT_; }   ///< of `tuning::broadbandHRTFLength`
+    const FFT& shortFFT() const { return shortFFT_; }   ///< as long as a broadband HRTF
 
     /// The spectrum of each band's filter, divided by `fftSize`: that many band vectors, as
     /// `bandFFT` writes them.

@@ -17,7 +17,7 @@ bool InternalHRTF::convert(const HRTF& hrtf, const Crossover& crossover, size_t 
     const float rate = crossover.sampleRate();
     const bool isConverted =
         hrtf.channelCount() >= 2 &&
-        broadbandSH.initializeBroadband(hrtf, tuning::broadbandHRTFLength, rate, order) &&
+        broadbandSH.initializeBroadband(hrtf, size_t(crossover.shortFFT().N), rate, order) &&
         multibandSH.initializeMultiband(hrtf, Crossover::fftSize, rate, order,
                                         crossover.bandCount(), crossover.bandResponses());
     if (isConverted) keepFilters(hrtf, rate);

@@ -19,7 +19,7 @@ struct InternalHRTF {
     /// converted or hasn't two ears. False when even that fails, as at a sample rate of 0.
     bool build(const HRTF* hrtf, const Crossover& crossover, size_t order);
 
-    SHHRTF broadbandSH; ///< of `tuning::broadbandHRTFLength` samples
+    SHHRTF broadbandSH; ///< of as many samples as `Crossover::shortFFT`
     SHHRTF multibandSH; ///< split by the crossover, of `Crossover::fftSize` samples
     /// The set that these were built from, as it was but for the sample rate, and with no more than
     /// `Crossover::fftSize` taps. It has no shells if that conversion has failed.

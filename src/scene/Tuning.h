@@ -63,7 +63,7 @@ constexpr float irLengthGrowthRate = 1.0f;  ///< for each second that passes
 constexpr float irCacheResponseTime = 3.0f; ///< after which old energy is down to 0.0001
 
 // HRTFs, directivities and hearing
-constexpr size_t broadbandHRTFLength = 128; ///< samples
+constexpr size_t broadbandHRTFLength = 128; ///< samples; twice as many for each octave above 48 kHz
 constexpr size_t directivitySHOrder = 9;
 constexpr float hearingThresholdMargin = -20.0f; ///< dB added to a listener's hearing threshold
 
