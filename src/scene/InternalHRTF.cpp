@@ -5,6 +5,16 @@
 
 namespace qeva {
 
+namespace {
+
+/// Whether the set can be cut and resampled harmonic by harmonic. Any other is fitted anew.
+bool isInHarmonics(const HRTF& hrtf) {
+    return hrtf.representation() == HRTF::Representation::SphericalHarmonics &&
+           (hrtf.domain() == HRTF::Domain::Time || hrtf.domain() == HRTF::Domain::Spectrum);
+}
+
+} // namespace
+
 bool InternalHRTF::build(const HRTF* hrtf, const Crossover& crossover, size_t order) {
     if (!(crossover.sampleRate() > 0)) return false;
     if (hrtf && convert(*hrtf, crossover, order)) return true;
@@ -14,11 +24,21 @@ bool InternalHRTF::build(const HRTF* hrtf, const Crossover& crossover, size_t or
 }
 
 bool InternalHRTF::convert(const HRTF& hrtf, const Crossover& crossover, size_t order) {
+    if (hrtf.channelCount() < earCount) return false;
     const float rate = crossover.sampleRate();
+    // Measured filters may begin with more silence than the broadband form is long. The fit takes
+    // it out, so they are shortened after that.
+    HRTF fitted;
+    HRTF::ThreadLocalData scratch;
+    if (!isInHarmonics(hrtf) &&
+        !hrtf.convertFormat(fitted, Crossover::fftSize, rate,
+                            HRTF::Representation::SphericalHarmonics, HRTF::Domain::Spectrum,
+                            HRTF::Phase::Minimum, {.order = order}, &scratch))
+        return false;
+    const HRTF& harmonics = isInHarmonics(hrtf) ? hrtf : fitted;
     const bool isConverted =
-        hrtf.channelCount() >= 2 &&
-        broadbandSH.initializeBroadband(hrtf, size_t(crossover.shortFFT().N), rate, order) &&
-        multibandSH.initializeMultiband(hrtf, Crossover::fftSize, rate, order,
+        broadbandSH.initializeBroadband(harmonics, size_t(crossover.shortFFT().N), rate, order) &&
+        multibandSH.initializeMultiband(harmonics, Crossover::fftSize, rate, order,
                                         crossover.bandCount(), crossover.bandResponses());
     if (isConverted) keepFilters(hrtf, rate);
     return isConverted;

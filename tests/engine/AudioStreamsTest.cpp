@@ -2,6 +2,7 @@
 
 #include "engine/AudioSceneResultSet.h"
 #include "engine/HeardScene.h"
+#include "hrtf/DefaultHRTF.h"
 #include "platform/AllocationCount.h"
 
 using namespace qeva;
@@ -377,6 +378,43 @@ TEST(Hearing, FollowsTheSampleRate) {
     s.update();
     // The travel time and the convolution's latency are both half as many frames.
     EXPECT_NEAR(onset(s.play(source, listener, impulse(960))[0], 0, 1e-6f), 139 + 128, 2);
+}
+
+TEST(Hearing, IsAsLoudAtHighSampleRatesAndThroughFiltersThatBeginLate) {
+    constexpr auto sampled = HRTF::Representation::Sampled;
+    constexpr auto time = HRTF::Domain::Time;
+    HRTF builtIn, measured, late;
+    ASSERT_TRUE(HRTF::readInternalHRTF(defaultHRTFData, sizeof(defaultHRTFData), builtIn));
+    ASSERT_TRUE(builtIn.convertFormat(measured, 256, rate, sampled, time, {}, {}, nullptr));
+    ASSERT_TRUE(measured.convertSampleRateTimeDomain(late, 256 + 80, rate, 80));
+
+    for (const Vector4& position : {twoMetresAhead, Vector4(2, 0, 0)}) {
+        const auto hear = [&](HRTF* hrtf, float sampleRate) {
+            HeardScene s;
+            s.context->setSampleRate(sampleRate);
+            auto* source = s.addSource(position);
+            auto* listener = s.addListener({}, 0, qevAudioChannelLayout_Binaural, 2);
+            listener->hrtf = hrtf;
+            s.update();
+            const auto hertz = size_t(500 * rate / sampleRate);
+            const auto ears = s.play(source, listener, sine(size_t(sampleRate / 5), hertz));
+            return std::array{amplitude(ears[0]), amplitude(ears[1])};
+        };
+        const struct {
+            HRTF *hrtf, *reference;
+            float sampleRate;
+        } cases[] = {{nullptr, nullptr, 96000},
+                     {nullptr, nullptr, 192000},
+                     {&late, &measured, 48000},
+                     {&late, &measured, 192000}};
+        for (const auto& c : cases) {
+            const auto heard = hear(c.hrtf, c.sampleRate), expected = hear(c.reference, rate);
+            for (const size_t ear : {0, 1})
+                EXPECT_NEAR(20 * std::log10(heard[ear] / expected[ear]), 0, 0.5)
+                    << position[0] << " m to the right, ear " << ear << ", " << c.sampleRate
+                    << " Hz";
+        }
+    }
 }
 
 TEST(Hearing, ASourcesOwnReadLeavesTheListenersStreamAlone) {
