@@ -157,7 +157,28 @@ void HRTF::renewSerialNumber() {
     serialNumber_ = ++last;
 }
 
+bool HRTF::isAffordable() const {
+    // Conversions take all shells to 1024 taps, and to as many harmonics as the largest one has, or
+    // to the 100 of a directivity.
+    constexpr size_t minLength = 1024, minSampleCount = 100;
+    constexpr double affordable = 1 << 25; // floats
+    constexpr double growth = 256;         // of the shortest filters, which take 4 floats
+
+    size_t harmonicCount = minSampleCount;
+    if (representation_ == Representation::SphericalHarmonics)
+        for (const Shell* shell : shells_)
+            harmonicCount = std::max(harmonicCount, shell->sampleCount);
+    double stored = 0, converted = 0;
+    for (const Shell* shell : shells_) {
+        stored += double(shell->filters.size());
+        converted += double(channelCount_) * double(std::max(shell->sampleCount, harmonicCount)) *
+                     double(std::max(length_, minLength));
+    }
+    return converted <= std::max(affordable, growth * stored);
+}
+
 bool HRTF::isUsable() const {
+    if (!isAffordable()) return false;
     const auto isFinite = [](float x) { return std::isfinite(x); };
     // Where a direction is silent, the logarithm is −∞.
     const bool mayBeSilent =

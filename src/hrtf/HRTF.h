@@ -285,7 +285,9 @@ private:
     /// Adds a shell of the same samples; its filters and delays are not initialised.
     Shell& addShellLike(const Shell&);
     void renewSerialNumber();
-    /// Whether a sound survives all the numbers that came from a file.
+    /// Whether conversions need a bearable amount of memory, or a bearable multiple of the set's.
+    bool isAffordable() const;
+    /// Whether a set from a file is affordable, and a sound survives all its numbers.
     bool isUsable() const;
 
     /// All of `convertFormat` that leaves the representation.

@@ -38,9 +38,8 @@ struct ShellHeader {
 
 static_assert(sizeof(Header) == 16 && sizeof(Format) == 32 && sizeof(ShellHeader) == 8);
 
-/// Far above any filter, and far below what the sizes of transforms can hold.
-constexpr uint32_t maxLength = 1 << 24;
-/// A shell without samples costs the file nothing, but conversions allocate for each channel.
+// Far above any HRTF. Conversions take scratch for each channel and tap, even without shells.
+constexpr uint32_t maxLength = 1 << 16;
 constexpr uint32_t maxChannelCount = 1024;
 
 bool readFormat(const qevAudioSerializer& file, HRTF& set, uint32_t& shellCount) {
@@ -62,7 +61,7 @@ bool readFormat(const qevAudioSerializer& file, HRTF& set, uint32_t& shellCount)
 /// Adds the shell only after all of it has arrived.
 bool readShell(const qevAudioSerializer& file, HRTF& set) {
     ShellHeader header;
-    if (!readValue(file, header)) return false;
+    if (!readValue(file, header) || header.sampleCount == 0) return false;
 
     const size_t values = set.valuesPerFilter();
     const size_t filterCount = set.channelCount() * size_t(header.sampleCount);

@@ -105,14 +105,45 @@ TEST(HRTFFile, HasItsBytesInThePlacesThatOtherProgramsKnow) {
     EXPECT_EQ(write(set), file);
 }
 
-/// A shell without samples takes no bytes, however many channels it has.
-TEST(HRTFFile, RefusesMoreChannelsThanAnyHRTFHas) {
-    HRTF set(2, 10, 48000.0f, Representation::Sampled, Domain::Time);
-    set.addShell(1.0f, 0);
-    auto file = write(set);
-    for (const uint32_t channels : {1024u, 1025u, UINT32_MAX}) {
-        std::memcpy(&file[28], &channels, 4);
-        EXPECT_EQ(HRTF::readInternalHRTF(file.data(), file.size(), set), channels == 1024);
+/// Conversions take memory by what a file says, not by its size.
+TEST(HRTFFile, RefusesWhatWouldTakeFarTooMuchMemory) {
+    const auto isRead = [](const HRTF& set) {
+        const auto file = write(set);
+        HRTF read;
+        return HRTF::readInternalHRTF(file.data(), file.size(), read);
+    };
+    constexpr auto sampled = Representation::Sampled,
+                   harmonics = Representation::SphericalHarmonics;
+    const struct {
+        size_t channels, length;
+        bool isRead;
+    } formats[] = {{1024, 10, true}, {1025, 10, false}, {2, 65536, true}, {2, 65537, false}};
+    for (const auto& f : formats)
+        EXPECT_EQ(isRead(HRTF(f.channels, f.length, 48000, sampled, Domain::Time)), f.isRead)
+            << f.channels << " channels, " << f.length << " taps";
+
+    const struct {
+        const char* name;
+        Representation representation;
+        size_t channels, length, shellCount, sampleCount, lastSampleCount;
+        bool isRead;
+    } cases[] = {
+        {"A shell without samples", sampled, 2, 65536, 1, 0, 0, false},
+        {"Every degree", sampled, 1, 16, 1, 0, 360 * 180, true},
+        {"Many distances", harmonics, 2, 256, 100, 16, 16, true},
+        {"Many tiny shells", sampled, 2, 1, 1000, 1, 1, false},
+        {"Many tiny shells, and one that sets their order", harmonics, 1, 1, 100, 1, 2601, false},
+    };
+    for (const auto& c : cases) {
+        HRTF set(c.channels, c.length, 48000, c.representation, Domain::Magnitude);
+        for (size_t i = 1; i <= c.shellCount; ++i) {
+            const bool isLast = i == c.shellCount;
+            HRTF::Shell& shell =
+                set.editShell(set.addShell(float(i), isLast ? c.lastSampleCount : c.sampleCount));
+            std::fill_n(shell.filters.data(), shell.filters.size(), 0.0f);
+            std::fill_n(shell.delays.data(), shell.delays.size(), 0.0f);
+        }
+        EXPECT_EQ(isRead(set), c.isRead) << c.name;
     }
 }
 
