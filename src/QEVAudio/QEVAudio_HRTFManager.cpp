@@ -23,7 +23,7 @@ int HRTFManager::init(int sampleRate) {
 }
 
 int HRTFManager::registerDataSet(const HRTFDataSet* set, int* index) {
-    if (!set || !isComplete(*set) || !isUsable(*set) || !hasFiniteTables(*set)) {
+    if (!set || !isComplete(*set) || !isUsable(*set) || !hasPlausibleTables(*set)) {
         return kInvalidParameter;
     }
     if (sets_.size() == kMaxDataSets) return kOperationFailed;

@@ -180,16 +180,19 @@ bool HRTF::isAffordable() const {
 bool HRTF::isUsable() const {
     if (!isAffordable()) return false;
     const auto isFinite = [](float x) { return std::isfinite(x); };
-    // Where a direction is silent, the logarithm is −∞.
-    const bool mayBeSilent =
+    const auto isDelay = [this](float x) { return std::fabs(x) <= sampleRate_; }; // up to a second
+    // Where a direction is silent, the logarithm is −∞. Those of harmonics are limited as a sum.
+    const bool isLogarithm =
         domain_ == Domain::LogMagnitude && representation_ == Representation::Sampled;
-    const auto isValue = [=](float x) { return isFinite(x) || (mayBeSilent && x < 0.0f); };
+    const auto isValue = [=](float x) {
+        return isLogarithm ? x <= maxLogarithm : std::fabs(x) <= 1e6f;
+    };
     for (const Shell* shell : shells_) {
         if (!isFinite(shell->radius)) return false;
         for (const Direction& d : shell->directions)
             if (!isFinite(d[0] + d[1] + d[2])) return false;
         const float* const delays = shell->delays.data();
-        if (!std::all_of(delays, delays + shell->delays.size(), isFinite)) return false;
+        if (!std::all_of(delays, delays + shell->delays.size(), isDelay)) return false;
         for (size_t channel = 0; channel < channelCount_; ++channel) {
             for (size_t s = 0; s < shell->sampleCount; ++s) {
                 const float* const filter = shell->filter(channel, s);

@@ -55,6 +55,9 @@ public:
         Level,         ///< makes the mean 1 and leaves its shape
     };
 
+    /// The common logarithm of the loudest magnitude that a filter may have: 120 dB.
+    static constexpr float maxLogarithm = 6.0f;
+
     using Direction = math::Vector<float, 3>;
     using Rows = PODArray<float, 2, size_t, AlignedAllocator<16>>;
 

@@ -69,7 +69,9 @@ void takeLogarithms(float* magnitudes, size_t count) {
 }
 
 void takePowers(const float* logarithms, float* magnitudes, size_t count) {
-    for (size_t k = 0; k < count; ++k) magnitudes[k] = std::pow(10.0f, logarithms[k]);
+    // Sums over harmonics can be far louder than any filter.
+    for (size_t k = 0; k < count; ++k)
+        magnitudes[k] = std::pow(10.0f, std::min(logarithms[k], HRTF::maxLogarithm));
 }
 
 /// The phases that let a filter with these magnitudes pass the sound on as early as possible. They

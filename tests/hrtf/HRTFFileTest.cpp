@@ -16,15 +16,15 @@ using Representation = HRTF::Representation;
 /// Two ears, three samples per shell, every value another number. Logarithms begin with silence.
 HRTF numberedSet(Representation representation, Domain domain, size_t shellCount) {
     HRTF set(2, 10, 48000.0f, representation, domain);
-    float number = 0.0f;
+    auto next = [number = 0.0f]() mutable { return number += 0x1p-5f; };
     for (size_t i = 0; i < shellCount; ++i) {
         HRTF::Shell& shell = set.editShell(set.addShell(1.0f + float(i), 3));
         for (size_t c = 0; c < 2; ++c)
             for (size_t s = 0; s < 3; ++s)
-                for (size_t k = 0; k < set.valuesPerFilter(); ++k) shell.filter(c, s)[k] = ++number;
+                for (size_t k = 0; k < set.valuesPerFilter(); ++k) shell.filter(c, s)[k] = next();
         if (domain == Domain::LogMagnitude) shell.filter(0, 0)[0] = -INFINITY;
-        for (size_t j = 0; j < shell.delays.size(); ++j) shell.delays[j] = ++number;
-        for (HRTF::Direction& d : shell.directions) d = {++number, ++number, ++number};
+        for (size_t j = 0; j < shell.delays.size(); ++j) shell.delays[j] = next();
+        for (HRTF::Direction& d : shell.directions) d = {next(), next(), next()};
     }
     return set;
 }
@@ -142,6 +142,7 @@ TEST(HRTFFile, RefusesWhatWouldTakeFarTooMuchMemory) {
                 set.editShell(set.addShell(float(i), isLast ? c.lastSampleCount : c.sampleCount));
             std::fill_n(shell.filters.data(), shell.filters.size(), 0.0f);
             std::fill_n(shell.delays.data(), shell.delays.size(), 0.0f);
+            std::fill_n(shell.directions.data(), shell.directions.size(), HRTF::Direction{});
         }
         EXPECT_EQ(isRead(set), c.isRead) << c.name;
     }
@@ -160,7 +161,7 @@ TEST(HRTFFile, RefusesDamagedFilesAndLeavesTheSetAlone) {
     }
 
     const double notARate = NAN, zero = 0.0, tooHigh = 1e300;
-    const float notANumber = NAN;
+    const float notANumber = NAN, tooLoud = 2e6f, tooLate = 48001;
     constexpr size_t filters = 48 + 8, delays = filters + 216, directions = delays + 24;
     const uint32_t ones = 0xFFFFFFFF, two = 2, smaller = 8;
     const struct {
@@ -183,7 +184,9 @@ TEST(HRTFFile, RefusesDamagedFilesAndLeavesTheSetAlone) {
         {48, &ones, 4},
         {52, &notANumber, 4},
         {filters, &notANumber, 4},
+        {filters, &tooLoud, 4},
         {delays, &notANumber, 4},
+        {delays, &tooLate, 4},
         {directions, &notANumber, 4},
     };
     for (const auto& damage : damages) {
@@ -193,6 +196,37 @@ TEST(HRTFFile, RefusesDamagedFilesAndLeavesTheSetAlone) {
     }
     EXPECT_EQ(set.serialNumber(), serialNumber);
     EXPECT_EQ(write(set), before);
+
+    auto loud = file;
+    const float bearable = 1e5f;
+    std::memcpy(&loud[filters], &bearable, 4);
+    EXPECT_TRUE(HRTF::readInternalHRTF(loud.data(), loud.size(), set));
+}
+
+TEST(HRTFFile, LimitsLogarithmsWhereTheyAreDecoded) {
+    const struct {
+        Representation representation;
+        float value;
+        bool isRead;
+    } cases[] = {{Representation::Sampled, 7, false},
+                 {Representation::Sampled, 6, true},
+                 {Representation::SphericalHarmonics, 1e5f, true}};
+    for (const auto& c : cases) {
+        HRTF set(1, 16, 48000, c.representation, Domain::LogMagnitude), read;
+        HRTF::Shell& shell = set.editShell(set.addShell(1, 1));
+        std::fill_n(shell.filters.data(), shell.filters.size(), c.value);
+        shell.delays[0] = 0;
+        std::fill_n(shell.directions.data(), shell.directions.size(), HRTF::Direction{});
+        const auto file = write(set);
+        EXPECT_EQ(HRTF::readInternalHRTF(file.data(), file.size(), read), c.isRead) << c.value;
+        if (!c.isRead) continue;
+
+        float taps[16];
+        HRTF::ThreadLocalData scratch;
+        read.convertFilter(Domain::LogMagnitude, Domain::Time, HRTF::Phase::Minimum,
+                           read.shell(0).filter(0, 0), taps, scratch);
+        EXPECT_NEAR(taps[0], 1e6f, 10) << c.value;
+    }
 }
 
 TEST(HRTFFile, SaysWhenItCouldNotBeWritten) {

@@ -1,5 +1,6 @@
 #include "QEVAudio/hrtf/HRTFDataSet.h"
 
+#include <algorithm>
 #include <cmath>
 #include <iterator>
 #include <numeric>
@@ -11,6 +12,7 @@ namespace QevHQ {
 namespace {
 
 constexpr int kMaxDirections = 0xFFFFF;
+constexpr float kMaxValue = 1e6f; // far louder than any filter
 
 template <int HrirLength, int ShHrirLength>
 HRTFDataSet describe(const HRTFTables<HrirLength, ShHrirLength>& tables, int sampleRate) {
@@ -54,17 +56,23 @@ bool isUsable(const HRTFDataSet& set) {
     return directions <= kMaxDirections;
 }
 
-bool hasFiniteTables(const HRTFDataSet& set) {
-    const auto finite = [](const float* table, int rows, int length) {
+bool hasPlausibleTables(const HRTFDataSet& set) {
+    const auto plausible = [](const float* table, int rows, int length) {
         for (int row = 0; row < rows; ++row, table += length) {
-            if (!Dsp::isFinite(table, length)) return false;
+            if (!Dsp::isFinite(table, length) || Dsp::getPeakLevelMono(table, length) > kMaxValue) {
+                return false;
+            }
         }
         return true;
     };
-    const int shRows = 2 * ambisonicChannelCount(set.shOrder);
-    return finite(set.hrirs, 2 * directionCount(set), hrirLength(set)) &&
-           finite(set.shHrirs, shRows, shHrirLength(set)) &&
-           finite(set.shMagnitudes, shRows, set.shMagnitudeLength);
+    const int rows = 2 * directionCount(set), shRows = 2 * ambisonicChannelCount(set.shOrder);
+    const auto isDelay = [&](int delay) {
+        return -set.sampleRate <= delay && delay <= set.sampleRate; // up to a second
+    };
+    return std::all_of(set.delays, set.delays + rows, isDelay) &&
+           plausible(set.hrirs, rows, hrirLength(set)) &&
+           plausible(set.shHrirs, shRows, shHrirLength(set)) &&
+           plausible(set.shMagnitudes, shRows, set.shMagnitudeLength);
 }
 
 int directionCount(const HRTFDataSet& set) {

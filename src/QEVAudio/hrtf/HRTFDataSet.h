@@ -55,8 +55,8 @@ const HRTFDataSet& builtInHRTFDataSet(int sampleRate);
 /// relies on it.
 bool isUsable(const HRTFDataSet& set);
 
-/// Whether the HRIRs and magnitudes of a usable set are all finite.
-bool hasFiniteTables(const HRTFDataSet& set);
+/// Whether the HRIRs, delays and magnitudes of a usable set are all such as a filter can have.
+bool hasPlausibleTables(const HRTFDataSet& set);
 
 /// Directions on all rings.
 int directionCount(const HRTFDataSet& set);

@@ -99,7 +99,7 @@ int readHRTFDataSetMemory(const void* image, long size, HRTFDataSet* set) {
     if (!tables.next(rows * hrirLength(read), read.hrirs) || !tables.next(rows, read.delays) ||
         !tables.next(shRows * shHrirLength(read), read.shHrirs) ||
         !tables.next(shRows * read.shMagnitudeLength, read.shMagnitudes) ||
-        !hasFiniteTables(read)) {
+        !hasPlausibleTables(read)) {
         return kFileDamaged;
     }
     *set = read;

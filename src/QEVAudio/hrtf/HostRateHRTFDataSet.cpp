@@ -31,9 +31,7 @@ HostRateHRTFDataSet::HostRateHRTFDataSet(const HRTFDataSet& set, int hostRate,
 
     delays_.resize(rows);
     for (size_t row = 0; row < rows; ++row) {
-        // Delays from a file can be anything.
-        const double delay = double(set.delays[row]) * hostRate / set.sampleRate;
-        delays_[row] = int32_t(std::clamp(std::round(delay), -1e9, 1e9));
+        delays_[row] = int32_t(std::lround(double(set.delays[row]) * hostRate / set.sampleRate));
     }
     set_.delays = delays_.data();
 

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <bit>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
@@ -31,15 +32,15 @@ private:
         testing::TempDir() + "hrtf" + testing::UnitTest::GetInstance()->current_test_info()->name();
 };
 
-/// Two rings with 1 and 2 directions at 16 kHz, order 1 and 3 magnitudes: the smallest image in
+/// Two rings with 1 and 2 directions at 16 kHz, order 1 and 16 magnitudes: the smallest image in
 /// which no two tables have the same length.
 Image smallImage() {
-    std::vector<float> samples(6 * 42), shSamples(8 * 85), magnitudes(8 * 3);
+    std::vector<float> samples(6 * 42), shSamples(8 * 85), magnitudes(8 * 16);
     const int counts[] = {1, 2}, delays[6] = {};
     HRTFDataSet set = {};
     set.sampleRate = 16000;
     set.shOrder = 1;
-    set.shMagnitudeLength = 3;
+    set.shMagnitudeLength = 16;
     set.ringCount = 2;
     set.azimuthCounts = counts;
     set.hrirs = samples.data();
@@ -107,7 +108,7 @@ TEST(HRTFDataSetFile, PadsTheShorterRowsOfTheBuiltInSet) {
 
 TEST(HRTFDataSetFile, RefusesImagesThatEndEarly) {
     const Image whole = smallImage();
-    ASSERT_EQ(whole.size(), 120 + 4 * (6 + 2 + 6 * 42 + 6 + 8 * 85 + 8 * 3));
+    ASSERT_EQ(whole.size(), 120 + 4 * (6 + 2 + 6 * 42 + 6 + 8 * 85 + 8 * 16));
     const size_t needed = whole.size() - 4; // all but the name of the end
     for (size_t size = 0; size <= whole.size(); ++size) {
         const int expected = size < needed ? kFileDamaged : kFileSuccess;
@@ -116,7 +117,7 @@ TEST(HRTFDataSetFile, RefusesImagesThatEndEarly) {
 }
 
 TEST(HRTFDataSetFile, RefusesDamagedHeadersAndTables) {
-    constexpr int big = std::numeric_limits<int>::max();
+    constexpr int big = std::numeric_limits<int>::max(), tooLoud = std::bit_cast<int>(2e6f);
     const struct {
         const char* field;
         int offset;
@@ -128,14 +129,15 @@ TEST(HRTFDataSetFile, RefusesDamagedHeadersAndTables) {
         {"version", 12, {3, 5}},
         {"sample rate", 20, {-16000, 15999, 48001, big}},
         {"order", 24, {0, 10, -2}},
-        {"magnitude length", 32, {-1, 4, big}},
+        {"magnitude length", 32, {-1, 32, big}},
         {"lowest elevation", 36, {0x7F800000, 0x7FC00000}}, // infinity and NaN
         {"highest elevation", 40, {0x7F800000, 0x7FC00000}},
         {"rings", 52, {0, -1, 360, big}},
         {"directions", 124, {0, -1, 2, 0xFFFFE, big}},
-        {"last tap", 136 + 4 * (6 * 42 - 1), {0x7F800000, 0x7FC00000}},
-        {"last tap of the harmonics", 1176 + 4 * (8 * 85 - 1), {0x7F800000, 0x7FC00000}},
-        {"last magnitude", 3900 + 4 * (8 * 3 - 1), {0x7F800000, 0x7FC00000}},
+        {"last tap", 136 + 4 * (6 * 42 - 1), {0x7F800000, 0x7FC00000, tooLoud}},
+        {"last delay", 1148 + 4 * 5, {-16001, 16001}},
+        {"last tap of the harmonics", 1176 + 4 * (8 * 85 - 1), {0x7F800000, 0x7FC00000, tooLoud}},
+        {"last magnitude", 3900 + 4 * (8 * 16 - 1), {0x7F800000, 0x7FC00000, tooLoud}},
     };
     const Image good = smallImage();
     for (const auto& c : cases) {
