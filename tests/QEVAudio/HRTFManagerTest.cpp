@@ -69,6 +69,15 @@ TEST(HRTFManager, RefusesSetsThatCantBeRendered) {
     UnitHRTFDataSet notFinite;
     notFinite.hrirs.back() = NAN;
     EXPECT_EQ(manager.registerDataSet(&notFinite.set, nullptr), kInvalidParameter);
+
+    // Sources with a radius are heard by filters of this length.
+    for (const int length : {0, 2, 16, 224, 240, 255, 256}) {
+        HRTFDataSet set = unit.set;
+        set.shMagnitudeLength = length;
+        const bool isUsable = length == 16 || length == 240 || length == 256;
+        EXPECT_EQ(manager.registerDataSet(&set, nullptr), isUsable ? kSuccess : kInvalidParameter)
+            << length;
+    }
 }
 
 } // namespace

@@ -7,12 +7,14 @@
 
 #include "QEVAudio/hrtf/BuiltInHRTFs.h"
 #include "QEVAudio/signal/Dsp.h"
+#include "QEVAudio/signal/Fft.h"
 
 namespace QevHQ {
 namespace {
 
 constexpr int kMaxDirections = 0xFFFFF;
-constexpr float kMaxValue = 1e6f; // far louder than any filter
+constexpr int kMaxShMagnitudeLength = 8096; // longer filters would hold up the audio thread
+constexpr float kMaxValue = 1e6f;           // far louder than any filter
 
 template <int HrirLength, int ShHrirLength>
 HRTFDataSet describe(const HRTFTables<HrirLength, ShHrirLength>& tables, int sampleRate) {
@@ -44,7 +46,8 @@ const HRTFDataSet& builtInHRTFDataSet(int sampleRate) {
 bool isUsable(const HRTFDataSet& set) {
     const auto within = [](int value, int low, int high) { return low <= value && value <= high; };
     if (!within(set.sampleRate, 16000, 48000) || !within(set.shOrder, 1, 9) ||
-        !within(set.ringCount, 1, 359) || set.shMagnitudeLength < 0 ||
+        !within(set.ringCount, 1, 359) || set.shMagnitudeLength > kMaxShMagnitudeLength ||
+        !Fft::takesLength(Fft::Complex, set.shMagnitudeLength) ||
         !std::isfinite(set.minElevation) || !std::isfinite(set.maxElevation)) {
         return false;
     }

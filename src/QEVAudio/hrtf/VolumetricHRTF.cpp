@@ -14,8 +14,6 @@ std::atomic<int> HRTF_SphericalHarmonicOrder = kMaxShOrder;
 
 namespace {
 
-constexpr int kLongestMagnitudes = 8096;
-
 /// Widens a direction, given as harmonics, over the part of the sphere that the source covers.
 void widen(float* shCoefficients, int order, float distance, float radius) {
     constexpr float smallest = 1.0f * kRadiansPerDegree; // below, a source is a point
@@ -34,11 +32,10 @@ void widen(float* shCoefficients, int order, float distance, float radius) {
 
 } // namespace
 
-VolumetricHRTF::VolumetricHRTF(const HRTFDataSet& set) : set_(set) {
-    if (set.shMagnitudeLength > kLongestMagnitudes) return;
-    designer_ = MinimumPhaseDesigner(set.shMagnitudeLength);
-    magnitudes_.resize(set.shMagnitudeLength / 2 + 1);
-}
+VolumetricHRTF::VolumetricHRTF(const HRTFDataSet& set)
+    : set_(set),
+      designer_(set.shMagnitudeLength),
+      magnitudes_(size_t(set.shMagnitudeLength / 2 + 1)) {}
 
 float VolumetricHRTF::calculateVolumetricHRTF(const DistanceAndAngles& source, float radius,
                                               float* shCoefficients,

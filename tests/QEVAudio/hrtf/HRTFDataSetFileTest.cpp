@@ -129,7 +129,7 @@ TEST(HRTFDataSetFile, RefusesDamagedHeadersAndTables) {
         {"version", 12, {3, 5}},
         {"sample rate", 20, {-16000, 15999, 48001, big}},
         {"order", 24, {0, 10, -2}},
-        {"magnitude length", 32, {-1, 32, big}},
+        {"magnitude length", 32, {-1, 0, 2, 32, big}},
         {"lowest elevation", 36, {0x7F800000, 0x7FC00000}}, // infinity and NaN
         {"highest elevation", 40, {0x7F800000, 0x7FC00000}},
         {"rings", 52, {0, -1, 360, big}},
