@@ -60,8 +60,11 @@ uint32_t listenerBounces(const PropagationScene& scene) {
 }
 
 PathTracingRequest listenerRequest(const PropagationScene& scene, uint32_t slot, uint32_t paths) {
-    return requestFor(scene, slot, paths, listenerBounces(scene), scene.listeners[slot].maxIRLength,
-                      1.0f);
+    const PropagationListener& listener = scene.listeners[slot];
+    PathTracingRequest request =
+        requestFor(scene, slot, paths, listenerBounces(scene), listener.maxIRLength, 1.0f);
+    request.maxEchoTime = listener.maxEchoTime;
+    return request;
 }
 
 void drain(IndirectThreadData::Buffer& contributions, const PropagationScene& scene) {

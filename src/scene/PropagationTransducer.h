@@ -84,6 +84,8 @@ struct PropagationListener : PropagationTransducer {
     /// Null unless it is binaural and the sample rate is above 0.
     Shared<const InternalHRTF> hrtf;
     float outputGain = 1;
+    /// For its paths' first segments, in seconds: longer in a search for late echoes.
+    float maxEchoTime = 0;
     /// Its run of the scene's pairs, which follows those of the listeners before it.
     uint32_t firstPair = 0;
     uint32_t pairCount = 0;

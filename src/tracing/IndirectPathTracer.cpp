@@ -46,7 +46,7 @@ std::span<const ConnectionTarget> packTargets(const PropagationScene& scene,
         targets.add(ConnectionTarget{
             first.worldCenter(), isPlainPoint, cluster.indirectProbability,
             cluster.weightScale * (isPlainPoint ? first.weightScale : 1.0f), cluster.maxIRLength,
-            pair, bidirectional ? &scene.sourcePathCaches[pair] : nullptr});
+            cluster.maxEchoTime, pair, bidirectional ? &scene.sourcePathCaches[pair] : nullptr});
     }
     return {targets.records<ConnectionTarget>(), targets.count()};
 }

@@ -17,6 +17,7 @@ struct ConnectionTarget {
     float probability; ///< of trying a connection; above 0
     float weightScale; ///< makes up for that
     float maxTime;     ///< seconds
+    float maxEchoTime; ///< for single reflections
     uint32_t pairIndex;
     const SourcePathCache* cache; ///< of bidirectional paths
 };
@@ -58,6 +59,11 @@ public:
         segment = {offset * inverseLength, length, metres, height * inverseLength,
                    path.time + metres * path.medium->inverseSpeed};
         return true;
+    }
+
+    /// Too late to end at a source of the pair.
+    bool isLate(const ConnectionTarget& target, const Segment& segment) const {
+        return segment.delay > (path.bounceCount == 1 ? target.maxEchoTime : target.maxTime);
     }
 
     /// Casts the shadow ray, which is most of what a connection costs.

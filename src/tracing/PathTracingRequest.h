@@ -18,6 +18,8 @@ struct PathTracingRequest {
     uint32_t pathCount = 0;
     uint32_t maxBounces = 0; ///< the most segments that a path has
     float maxTime = 0;       ///< seconds
+    /// For the first segment, if it is longer. After that a path ends at its first surface.
+    float maxEchoTime = 0;
     /// 1 ÷ the number of paths in all the shares; for a pair, times its cluster's weight.
     float energyScale = 1;
     /// How far rays keep from the surfaces and transducers at their ends; in scene units.

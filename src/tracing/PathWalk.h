@@ -198,9 +198,12 @@ uint32_t walkPath(const PathTracingRequest& request, const PropagationTransducer
     PropagationPath<B> path = startPath<B, Bidirectional>(request, from, random, ray);
 
     while (path.bounceCount < request.maxBounces && path.time < request.maxTime) {
+        const float secondsLeft = path.bounceCount == 0
+                                      ? std::max(request.maxTime, request.maxEchoTime)
+                                      : request.maxTime - path.time;
         ++path.bounceCount;
         Arrival arrival;
-        if (!castSegment(scene, *path.medium, request.maxTime - path.time, ray, arrival)) break;
+        if (!castSegment(scene, *path.medium, secondsLeft, ray, arrival)) break;
         path.position = arrival.position;
         path.inFront = inFrontOf(arrival, ray, request.rayOffset);
         path.normal = arrival.normal;

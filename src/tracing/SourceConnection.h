@@ -26,7 +26,7 @@ template <size_t B, bool Bidirectional>
 void connectToPoint(Junction<B>& junction, const ConnectionTarget& target, math::Vector4 point,
                     float weightScale, const PropagationSource* directional) {
     Segment segment;
-    if (!junction.aimAt(point, segment) || segment.delay > target.maxTime) return;
+    if (!junction.aimAt(point, segment) || junction.isLate(target, segment)) return;
     if (junction.isSourceHidden(segment)) return;
 
     const float spreading = segment.cosine / (segment.metres * segment.metres);
@@ -49,7 +49,7 @@ void connectToSurface(Junction<B>& junction, const ConnectionTarget& target,
     if (!(drawn.solidAngleDensity > 0.0f)) return;
     Segment segment;
     if (!junction.aimAt(source.transform.transform(drawn.position), segment)) return;
-    if (segment.delay > target.maxTime || junction.isSourceHidden(segment)) return;
+    if (junction.isLate(target, segment) || junction.isSourceHidden(segment)) return;
 
     // The sample's weight is for each unit of area in the source's own frame.
     const math::Vector4 localOffset = drawn.position - localVertex;

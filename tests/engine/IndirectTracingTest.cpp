@@ -107,6 +107,67 @@ TEST(IndirectTracing, EndsAPathAtAHitWithoutANormal) {
     EXPECT_EQ(rays.t.energy(), 0);
 }
 
+/// In the open, with a wall 20 m ahead of the listener: its echo comes long after the direct sound.
+struct LateEcho : TestScene {
+    LateEcho() {
+        setFlag(qevAudioContextFlag_SourceClustering, false);
+        setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 5);
+    }
+    void addWall() {
+        addMesh(meshes::box({-10, -10, -21}, {10, 10, -20}), meshes::material(context, 0.1f));
+    }
+    /// Too quiet for an echo from a few hundred metres away.
+    GeometricAudioSource* addQuietSource(float z) {
+        GeometricAudioSource* source = addSource({0, 0, z});
+        source->soundPower = 1e-8f;
+        return source;
+    }
+    /// In dB, when the responses have settled.
+    double level(uint32_t pair = 0) {
+        for (int i = 0; i < 80; ++i) update();
+        double total = 0;
+        const EarlyIR& early = asyncCopy().pairs[pair]->earlyIR;
+        for (auto [key, entry] : early.entries) total += early.total(entry).energy;
+        return 10 * std::log10(total);
+    }
+};
+
+TEST(IndirectTracing, FindsALateEchoAlsoForASourceThatHasLastedWithoutIt) {
+    for (bool isConvolved : {false, true}) {
+        LateEcho fresh, approached, loadedLater;
+        for (LateEcho* t : {&fresh, &approached, &loadedLater}) {
+            t->setFlag(qevAudioContextFlag_PartitionedIR, isConvolved);
+            t->addListener();
+        }
+        fresh.addWall();
+        fresh.addQuietSource(1);
+        const double expected = fresh.level();
+
+        approached.addWall();
+        GeometricAudioSource* source = approached.addQuietSource(400);
+        for (float& z = source->transform.translation[2]; z > 1; z -= 3) approached.update();
+        EXPECT_NEAR(approached.level(), expected, 1) << isConvolved;
+
+        loadedLater.addQuietSource(1);
+        for (int i = 0; i < 3; ++i) loadedLater.update();
+        loadedLater.addWall();
+        EXPECT_NEAR(loadedLater.level(), expected, 1) << isConvolved;
+    }
+}
+
+TEST(IndirectTracing, SearchesForLateEchoesAsFarAsSourceAndListenerAllow) {
+    for (float listenersLimit : {0.1f, 10.0f}) {
+        LateEcho t;
+        t.addListener()->maxIRLength = listenersLimit;
+        t.addQuietSource(1)->maxIRLength = 0.1f;
+        t.addQuietSource(2);
+        t.update();
+        t.addWall();
+        EXPECT_EQ(t.level(0), -INFINITY);
+        EXPECT_EQ(t.level(1) > -30, listenersLimit > 1);
+    }
+}
+
 /// Two listeners and two sources, each pair on its own.
 struct Crowd : ReflectingScene {
     Crowd() : ReflectingScene(true) {

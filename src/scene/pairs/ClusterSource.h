@@ -15,6 +15,8 @@ struct ClusterSource {
     float weightScale = 1;
     float soundPower = 0;  ///< W, of all members
     float maxIRLength = 0; ///< seconds
+    /// For single reflections, in seconds: longer in a search for late echoes.
+    float maxEchoTime = 0;
 
     /// Its run in the scene's `clusterMembers`. Only a light refresh can leave it empty.
     uint32_t firstMember = 0;

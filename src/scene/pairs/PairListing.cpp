@@ -14,7 +14,7 @@ void beginFullUpdate(PropagationPair& pair, const UpdateSettings& settings, floa
     pair.results.clear();
 }
 
-void addClusterSource(const PairUpdate& update, const PropagationPair& pair) {
+void addClusterSource(const PairUpdate& update, const PropagationPair& pair, float searchTime) {
     PropagationScene& scene = update.scene;
     ClusterSource cluster{.firstMember = scene.clusterMembers.size(),
                           .memberCount = pair.sources.size()};
@@ -26,6 +26,7 @@ void addClusterSource(const PairUpdate& update, const PropagationPair& pair) {
         cluster.soundPower += source.soundPower;
         cluster.maxIRLength = std::max(cluster.maxIRLength, source.maxIRLength);
     }
+    cluster.maxEchoTime = std::min(cluster.maxIRLength, std::max(pair.irLength, searchTime));
     cluster.maxIRLength = std::min(cluster.maxIRLength, pair.irLength);
 
     cluster.indirectProbability /= float(std::max(cluster.memberCount, 1u));
@@ -38,7 +39,7 @@ void addClusterSource(const PairUpdate& update, const PropagationPair& pair) {
 
 } // namespace
 
-void listPairs(const PairUpdate& update, PairPool& pairs) {
+void listPairs(const PairUpdate& update, PairPool& pairs, bool searchesEchoes) {
     PropagationScene& scene = update.scene;
     scene.pairs.clear();
     scene.clusterSources.clear();
@@ -46,17 +47,20 @@ void listPairs(const PairUpdate& update, PairPool& pairs) {
 
     for (PropagationListener& listener : scene.listeners) {
         listener.firstPair = scene.pairs.size();
+        const float searchTime =
+            searchesEchoes ? std::min(listener.maxIRLength, tuning::maxIRLength) : 0.0f;
         float longest = 0.0f;
         for (PropagationPair& pair : pairs) {
             if (pair.listenerId != listener.id || pair.isPendingRemoval) continue;
             if (update.full) beginFullUpdate(pair, scene.settings, update.dt);
             scene.pairs.addNew(&pair);
-            addClusterSource(update, pair);
+            addClusterSource(update, pair, searchTime);
             pair.isFirstUpdate = false;
             longest = std::max(longest, pair.irLength);
         }
         listener.pairCount = scene.pairs.size() - listener.firstPair;
         listener.maxIRLength = std::min(listener.maxIRLength, longest);
+        listener.maxEchoTime = std::max(listener.maxIRLength, searchTime);
     }
 }
 

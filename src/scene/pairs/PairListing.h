@@ -8,6 +8,10 @@ namespace qeva {
 /// and gives each listener its run of them and the length of its longest response.
 ///
 /// A full update also counts for each pair, and sets its smoothing weight and its IR length.
-void listPairs(const PairUpdate& update, PairPool& pairs);
+///
+/// Paths are followed for about as long as the pair was audible, and so never reach an echo after a
+/// longer gap. To search for those, single reflections get all the time that the source and the
+/// listener allow. Once one is audible, the next updates follow all paths that far.
+void listPairs(const PairUpdate& update, PairPool& pairs, bool searchesEchoes);
 
 } // namespace qeva

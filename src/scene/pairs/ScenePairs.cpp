@@ -22,8 +22,11 @@ void ScenePairs::update(const PairUpdate& update, const PropagationScene& backgr
                         math::RandomFloats& random) {
     updateRoomAABBs(update, random);
     clusters_.update(update);
-    if (update.full) priority_.update(update, clusters_.pairs(), background.quality, onPromotion_);
-    listPairs(update, clusters_.pairs());
+    if (update.full) {
+        priority_.update(update, clusters_.pairs(), background.quality, onPromotion_);
+        ++fullUpdateCount_;
+    }
+    listPairs(update, clusters_.pairs(), fullUpdateCount_ % tuning::echoSearchPeriod == 0);
 }
 
 } // namespace qeva

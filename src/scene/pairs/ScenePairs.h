@@ -27,6 +27,7 @@ private:
     SourceClusters clusters_;
     PairPriority priority_;
     PairPriority::Promotion onPromotion_;
+    uint32_t fullUpdateCount_ = 0;
 };
 
 } // namespace qeva
