@@ -67,11 +67,14 @@ void RenderPair::removeEntry(uint32_t index) {
     sources.removeAt(index);
 }
 
-void RenderPair::setPreDelay(float delay, float rate, bool hasJumpedNearer) {
+void RenderPair::setPreDelay(float delay, float rate, float supersonicFall) {
     delay = delay > 0.0f ? std::min(delay, tuning::maxPreDelay) : 0.0f;
-    // Only a jump is faster than sound. Followed, it would play the sound backwards or skip it.
-    preDelay.setTarget(delay, std::abs(rate) < 1.0f ? rate : 0.0f);
-    if (hasJumpedNearer && delay < preDelay.currentDelay()) preDelay.jumpToTarget();
+    const bool falls = supersonicFall > 0.0f && delay < preDelay.currentDelay();
+    // Any other rate beyond that of sound would play it backwards, or skip that of a source which
+    // hasn't moved.
+    const bool canFollow = std::abs(rate) < 1.0f || (falls && rate < 0.0f);
+    preDelay.setTarget(delay, canFollow ? rate : 0.0f);
+    if (falls && supersonicFall > tuning::minPreDelayJump) preDelay.jumpToTarget();
 }
 
 void RenderPair::jumpToMode(Mode newMode) {

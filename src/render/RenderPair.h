@@ -46,10 +46,11 @@ struct RenderPair {
     void dropSource(const SourceRenderState& source);
     void dropAllSources();
 
-    /// The delay in seconds, its rate in seconds per second. After a jump towards the listener a
-    /// glide would keep the pair late for half a minute, so the delay falls at once. It only ever
-    /// grows by a glide: all else would repeat what has just been heard.
-    void setPreDelay(float delay, float rate, bool hasJumpedNearer);
+    /// The delay in seconds, its rate in seconds per second, and by how many seconds it has fallen
+    /// if all sources came nearer faster than sound. A glide would then keep the pair late for half
+    /// a minute, so the delay follows them, and after a jump falls at once. It only ever grows by a
+    /// glide: all else would repeat what has just been heard.
+    void setPreDelay(float delay, float rate, float supersonicFall);
 
     void jumpToMode(Mode newMode);
     /// Starts a cross-fade unless that is the target already. True if the mode's way of rendering

@@ -82,7 +82,7 @@ private:
     void removeOldPairs();
     void findRenderPairs();
     void makeMissingPairs();
-    void setPreDelay(size_t index, RenderPair& renderPair, bool hasJumpedNearer);
+    void setPreDelay(size_t index, RenderPair& renderPair, float supersonicFall);
     void computeSourceGains();
     void turnHead();
     void makeBusDelay();
@@ -90,7 +90,7 @@ private:
     void findSourceStates();
     void handOverPair(size_t index, std::span<const Member> members);
     float feed(RenderPair& renderPair, const Member& member);
-    bool isJump(float metres) const;
+    float supersonicFall(float metres) const;
     void setEarResponses();
 
     Renderer& renderer_;
@@ -148,19 +148,19 @@ void Renderer::ListenerUpdate::makeMissingPairs() {
         made = makeShared<RenderPair>(renderer_.format_, listener_.sampleRate,
                                       listener_.layout.channelCount());
         made->perSource = pairs_[p]->isForcedPartitioned;
-        setPreDelay(p, *made, false);
+        setPreDelay(p, *made, 0.0f);
         made->preDelay.reset(); // a glide up from 0 would keep it out of tune for seconds
     }
 }
 
 /// Without the travel time the direct sound comes at once, and reflections keep their distance.
 void Renderer::ListenerUpdate::setPreDelay(size_t index, RenderPair& renderPair,
-                                           bool hasJumpedNearer) {
+                                           float supersonicFall) {
     const DirectIR& direct = pairs_[index]->directIR;
     if (clusters_[index].flags & qevAudioSourceFlag_PropagationDelay)
-        renderPair.setPreDelay(direct.minDelay, direct.dopplerRatio, hasJumpedNearer);
+        renderPair.setPreDelay(direct.minDelay, direct.dopplerRatio, supersonicFall);
     else
-        renderPair.setPreDelay(0.0f, 0.0f, hasJumpedNearer);
+        renderPair.setPreDelay(0.0f, 0.0f, supersonicFall);
 }
 
 void Renderer::ListenerUpdate::computeSourceGains() {
@@ -251,11 +251,11 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
     // The background half makes all changes of mode. A source's own output has no bus for paths.
     if (isNew) renderPair.jumpToMode(renderPair.perSource ? Mode::partitioned : Mode::binned);
 
-    // They share one delay, so it jumps only if all of them do.
+    // They share one delay, so only what all of them do can outrun sound.
     float approach = FLT_MAX;
     for (const Member& member : members)
         approach = std::min(approach, member.state ? feed(renderPair, member) : 0.0f);
-    setPreDelay(index, renderPair, isJump(approach));
+    setPreDelay(index, renderPair, supersonicFall(approach));
 
     // A pair that leaves convolution needs its direct path before the cross-fade begins.
     if (!renderPair.perSource &&
@@ -273,11 +273,13 @@ float Renderer::ListenerUpdate::feed(RenderPair& renderPair, const Member& membe
     return std::exchange(entry->distance, member.distance) - member.distance;
 }
 
-/// Whether a source that has come so much nearer in this update was faster than sound.
-bool Renderer::ListenerUpdate::isJump(float metres) const {
+/// By how many seconds the travel time falls when a source comes so much nearer in this update; 0
+/// if it was slower than sound.
+float Renderer::ListenerUpdate::supersonicFall(float metres) const {
     const float inverseSpeed = withBandCount(
         scene_.bandCount(), [&]<size_t B>() { return scene_.medium<B>().inverseSpeed; });
-    return metres * inverseSpeed > std::max(update_.timeStep, tuning::minPreDelayJump);
+    const float fall = metres * inverseSpeed;
+    return fall > update_.timeStep ? fall : 0.0f;
 }
 
 /// The impulse responses from each harmonic to the two ears, which are the HRTF's first channels.

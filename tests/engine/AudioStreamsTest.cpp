@@ -316,6 +316,20 @@ void jumpTo(float metres, GeometricAudioSource* source) {
     source->transform.translation = place;
 }
 
+/// Each step is too short for a jump.
+TEST(Hearing, ADelayFollowsWhatComesNearerFasterThanSound) {
+    OpenAir s;
+    s.source->velocity = {0, 0, 400};
+    for (float metres = 82; metres >= 2; metres -= 8) {
+        s.source->transform.translation = {0, 0, -metres};
+        s.update(0.02f);
+        s.play(s.source, s.listener, Samples(960));
+    }
+    s.source->velocity = {};
+    s.update(0.02f);
+    EXPECT_NEAR(onset(s.play(s.source, s.listener, impulse(12000))[0], 0, 1e-4f), 279, 480);
+}
+
 /// It would repeat what has just been heard.
 TEST(Hearing, ADelayThatHasYetToGrowDoesntJumpUp) {
     OpenAir s;
