@@ -6,7 +6,6 @@
 #include "api/sounds/Sound.h"
 
 #include <memory>
-#include <optional>
 
 /// What a context renders with: everything that depends on its rate, the length of its blocks and
 /// the number of its sounds.
@@ -46,8 +45,7 @@ struct Playback {
 
     qeva::AudioBuffer field; ///< A block of all that arrives as ambisonics (W Y Z X).
     QevHQ::AmbisonicStream fieldToEars;
-    int fieldTail = 0;                ///< Samples for which it rings on in the binaural decoder.
-    std::optional<float> tracedLevel; ///< The wet level at the end of the last traced block.
+    int fieldTail = 0; ///< Samples for which it rings on in the binaural decoder.
 
 private:
     const QevHQ::HRTFContext& shared_;

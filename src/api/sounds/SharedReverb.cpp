@@ -98,7 +98,7 @@ void SharedReverb::readTracedField() {
         qevAudioInternal_Log(reporter, "An error occured while processing propagation reverb");
 
     const float level = context_.shared.sharedReverbWetLevel;
-    const float before = std::exchange(playback_.tracedLevel, level).value_or(level);
+    const float before = std::exchange(context_.traced.wetLevel, level).value_or(level);
     const float step = (level - before) / float(frames_);
     constexpr float firstOrder = 0.57735026f; // 1 / sqrt(3)
     const float gains[] = {1.0f, firstOrder, -firstOrder, -firstOrder};

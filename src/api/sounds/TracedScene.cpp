@@ -52,9 +52,14 @@ qevAudioResult TracedScene::create() {
 
 void TracedScene::setPurpose(Purpose purpose) {
     if (purpose == purpose_) return;
-    if (purpose_ == Purpose::Room) context->forgetSound();
+    if (purpose_ == Purpose::Room) forgetSound();
     if (purpose_ == Purpose::Rays) frameIsUpdated_ = false; // no source is enabled yet
     purpose_ = purpose;
+}
+
+void TracedScene::forgetSound() {
+    context->forgetSound();
+    wetLevel.reset();
 }
 
 // Geometry
@@ -94,7 +99,7 @@ bool TracedScene::hasMaterials() const { return context->getMaterialCount() > 0;
 
 void TracedScene::restart(int sampleRate, int blockLength) {
     qevAudio_SceneFinishUpdate(scene);
-    context->forgetSound();
+    forgetSound();
     qevAudio_SceneClearSources(scene);
     for (const TracedSource* source : sources_) qevAudio_DestroySource(source->handle);
     sources_.clear();

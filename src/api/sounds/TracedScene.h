@@ -51,6 +51,7 @@ public:
     qevAudioPropagationContext context = nullptr;
     qevAudioScene scene = nullptr;
     qevAudioListener listener = nullptr;
+    std::optional<float> wetLevel; ///< At the end of the last block of the room's sound.
 
     explicit TracedScene(RoomClock& clock) : clock_(clock) {}
     TracedScene(const TracedScene&) = delete;
@@ -104,6 +105,7 @@ public:
     qevAudioResult update(float seconds);
 
 private:
+    void forgetSound();
     qevAudioResult updateOnceInFrame();
     bool shouldBeEnabled(const TracedSource& source) const;
     static bool isOutdated(const TracedSource& source) {

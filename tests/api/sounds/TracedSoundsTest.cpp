@@ -276,6 +276,28 @@ TEST(TracedRooms, GlideToAnotherWetLevel) {
     EXPECT_LT(steepest[1], 1.5f * steepest[0]);
 }
 
+/// Or a level that was set for the box would be heard as a burst of the one before.
+TEST(TracedRooms, ComeBackAtTheWetLevelOfTheMoment) {
+    const auto firstBlock = [](float levelBefore) {
+        TracedWorld world(1);
+        world.enable(qevAudioEnable_LateReverberation);
+        world.traceOnlyByHand();
+        qevAudioAudioGeometry* const before = world.add(world.room());
+        qevAudio_SetSharedReverbWetLevel(world.context, levelBefore);
+        sharedReverb(world);
+        qevAudio_DestroyAudioGeometry(before);
+
+        qevAudio_SetSharedReverbWetLevel(world.context, 1);
+        world.add(world.room());
+        qevAudio_SetAudioSourcePos(world.context, 0, 2, 0, 0);
+        world.trace(3);
+        world.render(0, noise());
+        return sharedReverb(world);
+    };
+    EXPECT_GT(firstBlock(1), 0);
+    EXPECT_NEAR(decibels(firstBlock(10) / firstBlock(1)), 0, 0.1);
+}
+
 TEST(TracedRooms, AreLouderAtTheEarThatIsTurnedToAWall) {
     const struct {
         int wallAxis; ///< It stands 2 m along that one.
