@@ -113,13 +113,11 @@ void summarize(const PairUpdate& update, PropagationPair& pair) {
     pair.roomBox = MemberRooms(pair).mean();
 }
 
-/// Whether the listener's room takes a share of another, and not only touches it. Sources already
-/// join by their direction when it touches theirs. That they also part by it must take more, since
-/// few rays find a room, and its walls waver.
-bool reachesInto(const math::Range<Vector4>& listenerRoom, const math::Range<Vector4>& room) {
+/// Whether the listener's room takes such a share of another. Rooms that only touch share 0.
+bool reachesInto(const math::Range<Vector4>& listenerRoom, const math::Range<Vector4>& room,
+                 float share) {
     const RoomOverlap overlap(listenerRoom, room);
-    return maskBits(overlap.meet &
-                    (overlap.shared >= overlap.smaller * tuning::clusterSplitOverlap));
+    return maskBits(overlap.meet & (overlap.shared >= overlap.smaller * share));
 }
 
 /// Whether a member sounds unlike the others, or has left their room or the pair's direction. The
@@ -128,9 +126,8 @@ bool splitSourceCluster(const PairUpdate& update, const PairSource& member,
                         const SceneListenerData& listener, const PropagationPair& pair,
                         const MemberRooms& rooms) {
     // The last update's mean: who has changed leaves, and not those whom it was like.
-    if (!areAlike(levelsOf(update.recordOf(member), member.directEnergy), pair.levels,
-                  tuning::clusterSplitLevels))
-        return true;
+    const Vector4 levels = levelsOf(update.recordOf(member), member.directEnergy);
+    if (!areAlike(levels, pair.levels, tuning::clusterSplitLevels)) return true;
     const SceneSourceData& source = *member.data;
     const math::Range<Vector4> others = rooms.meanWithout(source);
     const RoomOverlap withOthers(source.room.box, others);
@@ -140,12 +137,16 @@ bool splitSourceCluster(const PairUpdate& update, const PairSource& member,
     const RoomOverlap withFirst(source.room.box, rooms.first());
     if (withFirst.shared.x() < tuning::clusterSplitOverlap * withFirst.smaller.x()) return true;
 
+    // Sources that are heard directly part by their direction where the listener's room touches
+    // theirs, or they would be heard from a wrong one. For the others it must take a share: few
+    // rays find a room, its walls waver, and they would part and join again all the time.
+    const float share = levels.x() > 0.0f ? 0.0f : tuning::clusterSplitOverlap;
     math::Range<Vector4> bounds = pair.bounds;
     grow(bounds, source.worldBox);
     return !maskBits(ApparentSize(bounds, listener.worldBox)
                          .isBelow(angleLimit(update, tuning::clusterSplitAngle))) &&
-           reachesInto(listener.room.box, others) &&
-           reachesInto(listener.room.box, source.room.box);
+           reachesInto(listener.room.box, others, share) &&
+           reachesInto(listener.room.box, source.room.box, share);
 }
 
 } // namespace

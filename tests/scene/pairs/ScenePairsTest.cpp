@@ -219,21 +219,34 @@ TEST_F(Pairs, NeverLendAHiddenSourceTheDirectPathOfItsNeighbour) {
         }
 }
 
-TEST_F(Pairs, LastNextDoorToTheListenersRoom) {
+TEST_F(Pairs, LastNextDoorToTheListenersRoomWhileTheyAreHidden) {
+    const qevAudioObject wall =
+        addMesh(meshes::quad({-9, -9, -2}, {9, -9, -2}, {9, 9, -2}, {-9, 9, -2}));
     addListener();
     GeometricAudioSource* sources[] = {addSource(atAngle(-30)), addSource(atAngle(30))};
     update();
     internal().listenerEntries.current()[0]->room.box = {{-5, 0, -2}, {5, 3, 8}};
-    // The rooms begin apart. Then the wall between them wavers, since few rays find it.
-    std::mt19937 random(1);
-    std::uniform_real_distribution<float> wall(-2.4f, -1.6f);
-    for (int i = 0; i <= 100; ++i) {
+    const auto updateWithWallAt = [&](float z) {
         for (GeometricAudioSource* source : sources)
-            entryOf(source).room.box = {{-5, 0, -12}, {5, 3, i == 0 ? -2.4f : wall(random)}};
+            entryOf(source).room.box = {{-5, 0, -12}, {5, 3, z}};
         update(1e-9f);
+    };
+    // The rooms begin apart. Then the wall between them wavers, since few rays find it.
+    updateWithWallAt(-2.4f);
+    std::mt19937 random(1);
+    std::uniform_real_distribution<float> place(-2.4f, -1.6f);
+    for (int i = 0; i < 100; ++i) {
         ASSERT_EQ(livePairs(), 1u) << i;
+        updateWithWallAt(place(random));
     }
     EXPECT_EQ(pairOf(sources[0]).updateCount, 102u);
+
+    // In view, each is heard from where it is.
+    wall->transform.translation = {0, 100, 0};
+    for (const auto& [z, pairs] : {std::pair{-2.4f, 1u}, {-1.9f, 2}}) {
+        for (int i = 0; i < 3; ++i) updateWithWallAt(z);
+        EXPECT_EQ(livePairs(), pairs) << z;
+    }
 }
 
 TEST_F(Pairs, ClustersGoByRooms) {
