@@ -58,9 +58,10 @@ qevAudioResult qevAudio_SetAudioSourceFlags(qevAudioContext_* context, int32_t i
                                             uint32_t flags) {
     const SoundCall sound(context, index);
     if (sound.refusal()) return sound.refusal();
+    // The traced source stays as it is. One without reflections would need a pair of its own, which
+    // costs as much as one that is heard.
     sound->flags = flags;
-    return qevAudio_SourceSetFlag(sound->traced.handle, qevAudioSourceFlag_IndirectPaths,
-                                  !sound->has(qevAudioSoundFlag_NoReflections));
+    return qevAudioSuccess;
 }
 
 qevAudioResult qevAudio_GetAudioSourceFlags(qevAudioContext_* context, int32_t index,

@@ -431,6 +431,18 @@ TEST_F(TracedRoom, KeepsAShortSoundsSourceForAFifthOfASecond) {
     EXPECT_GT(play(10, false).reverb, 0) << "it rings on";
 }
 
+TEST_F(TracedRoom, NeedsNoPairsForSoundsThatItDoesNotHear) {
+    world.useFewRays();
+    qevAudio_SetAudioSourcePos(world.context, 1, 0, 0, -1);
+    qevAudio_SetAudioSourceFlags(world.context, 1, qevAudioSoundFlag_NoReflections);
+    for (int block = 0; block < 3; ++block) {
+        world.render(1, noise(block));
+        play(1);
+    }
+    const auto& scene = static_cast<const qeva::GeometricAudioScene&>(*world.context->traced.scene);
+    EXPECT_EQ(scene.internal->syncCopy.pairs.size(), 1u);
+}
+
 TEST_F(TracedRoom, AllocatesNothingWhileTheSameSoundsPlay) {
     world.useFewRays();
     const auto playBlock = [&](int block) {
