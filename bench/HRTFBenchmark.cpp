@@ -5,6 +5,8 @@
 #include "hrtf/DefaultHRTF.h"
 #include "hrtf/PropagationDTF.h"
 #include "hrtf/SHHRTF.h"
+#include "scene/Crossover.h"
+#include "scene/InternalHRTF.h"
 
 using namespace qeva;
 
@@ -18,20 +20,17 @@ size_t fitOperations(size_t directions, size_t order, size_t sides) {
     return operations;
 }
 
-/// From the file that a game brings to what the engine renders with. The floor is the fits alone.
+/// From the file that a game brings to what the engine renders with. The floor is the fit alone.
 void prepareHRTF(benchmark::State& state) {
-    constexpr size_t order = 3, bands = 12, length = 1024;
+    constexpr size_t order = 3;
     const HRTF measured = makeMeasuredSet();
     const size_t directions = measured.shell(0).sampleCount;
-    std::vector<math::SIMDArray<float, bands>> spectra(length, 1.0f);
-    SHHRTF broadband, multiband;
+    Crossover crossover;
+    crossover.update(FrequencyBands(12, 40.0f, 15000.0f), 48000.0f, true);
+    InternalHRTF hrtf;
     compareToFloor(
-        state,
-        [&] {
-            broadband.initializeBroadband(measured, 128, 48000.0f, order);
-            multiband.initializeMultiband(measured, length, 48000.0f, order, bands, spectra.data());
-        },
-        [&] { multiplyAdd(fitOperations(directions, order, 2 * (128 + length))); });
+        state, [&] { hrtf.build(&measured, crossover, order); },
+        [&] { multiplyAdd(fitOperations(directions, order, 2 * Crossover::fftSize)); });
 }
 BENCHMARK(prepareHRTF)->UseManualTime()->Unit(benchmark::kMillisecond);
 
