@@ -21,6 +21,7 @@ struct HRTFDataSet {
     int32_t sampleRate;
     int32_t shOrder;
     int32_t secondShOrder; ///< Not read.
+    /// A multiple of 16 without prime factors above 5, up to 8096.
     int32_t shMagnitudeLength;
     float minElevation; ///< Of the first ring, in degrees.
     float maxElevation; ///< Of the last ring.
