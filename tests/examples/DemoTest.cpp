@@ -5,7 +5,7 @@
 namespace {
 
 TEST(Demo, SoundsComeFromWhereItSays) {
-    const Recording demo(DEMO_PROGRAM, "demo.wav");
+    const Recording demo = Recording::ofFile(DEMO_PROGRAM);
     EXPECT_NEAR(demo.seconds(), 10, 0.02);
     // The bee is on the left after a second, behind after two, on the right after three.
     EXPECT_GT(demo.leftOverRight(0.8, 1.2), 4);
@@ -21,12 +21,11 @@ TEST(Demo, SoundsComeFromWhereItSays) {
 }
 
 TEST(Demo, PlaysASoundWithoutSamples) {
-    using namespace std::string_view_literals;
-    const std::string path = testing::TempDir() + "empty.wav";
+    using namespace std::string_literals;
     // Mono, 48000 Hz, 16 bits.
-    std::ofstream(path, std::ios::binary)
-        << "RIFF\x24\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x80\xBB\0\0\0\x77\1\0\2\0\x10\0data\0\0\0\0"sv;
-    const std::string command = DEMO_PROGRAM " /dev/null " + path + " > /dev/null";
+    const TemporaryFile sound(
+        "RIFF\x24\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x80\xBB\0\0\0\x77\1\0\2\0\x10\0data\0\0\0\0"s);
+    const std::string command = DEMO_PROGRAM " /dev/null "s + sound.path() + " > /dev/null";
     EXPECT_EQ(std::system(command.c_str()), 0);
 }
 

@@ -6,8 +6,9 @@
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
-#include <fstream>
 #include <vector>
+
+#include "platform/TemporaryFile.h"
 
 /// Runs an example and keeps the stereo sound that it makes.
 class Recording {
@@ -22,16 +23,18 @@ public:
         EXPECT_EQ(pclose(output), 0);
     }
 
-    /// Of one that writes a WAV file, which gets this name.
-    Recording(const std::string& program, const std::string& name) {
-        const std::string path = testing::TempDir() + name;
-        const std::string command = program + " " + path + " > /dev/null";
+    /// Of one that writes a WAV file.
+    static Recording ofFile(const std::string& program) {
+        const TemporaryFile file;
+        const std::string command = program + " " + file.path() + " > /dev/null";
         EXPECT_EQ(std::system(command.c_str()), 0);
-        std::ifstream file(path, std::ios::binary);
+        std::istringstream bytes(file.bytes());
         constexpr int headerLength = 44;
-        file.ignore(headerLength);
-        for (int16_t sample; file.read(reinterpret_cast<char*>(&sample), sizeof sample);)
-            samples_.push_back(sample / 32768.0f);
+        bytes.ignore(headerLength);
+        Recording recording;
+        for (int16_t sample; bytes.read(reinterpret_cast<char*>(&sample), sizeof sample);)
+            recording.samples_.push_back(sample / 32768.0f);
+        return recording;
     }
 
     bool operator==(const Recording&) const = default;
@@ -57,5 +60,7 @@ public:
     }
 
 private:
+    Recording() = default;
+
     std::vector<float> samples_;
 };

@@ -12,9 +12,8 @@ TEST(Walk, SoundsAsItSaysAndTheSameEachTime) {
 #ifdef SANITIZED
     GTEST_SKIP() << "It would take minutes.";
 #endif
-    auto again =
-        std::async(std::launch::async, [] { return Recording(WALK_PROGRAM, "again.wav"); });
-    const Recording walk(WALK_PROGRAM, "walk.wav");
+    auto again = std::async(std::launch::async, [] { return Recording::ofFile(WALK_PROGRAM); });
+    const Recording walk = Recording::ofFile(WALK_PROGRAM);
     EXPECT_TRUE(walk == again.get());
     ASSERT_NEAR(walk.seconds(), 20.5, 0.02);
     EXPECT_GT(walk.peak(), -12);
@@ -56,7 +55,7 @@ TEST(WallsExample, OnlyTheRoomIsHeardOfASoundBehindTheWall) {
 }
 
 TEST(SceneExample, KnocksAreHeardOnTheRightAndTheRoomRings) {
-    const Recording scene(SCENE_PROGRAM, "scene.wav");
+    const Recording scene = Recording::ofFile(SCENE_PROGRAM);
     ASSERT_GT(scene.seconds(), 2);
     EXPECT_GT(scene.level(right, 0, 0.8), -35);
     EXPECT_LT(scene.leftOverRight(0, 0.8), -2);

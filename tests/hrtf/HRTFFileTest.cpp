@@ -6,6 +6,7 @@
 
 #include "hrtf/HRTF.h"
 #include "platform/Serializer.h"
+#include "platform/TemporaryFile.h"
 
 namespace {
 
@@ -239,12 +240,12 @@ TEST(HRTFFile, SaysWhenItCouldNotBeWritten) {
     // The system notices only when the file is closed.
     EXPECT_FALSE(HRTF::writeInternalHRTF("/dev/full", set));
 
-    const std::string path = testing::TempDir() + "halvet.hrtf";
+    const TemporaryFile file;
     HRTF read;
-    EXPECT_TRUE(HRTF::writeInternalHRTF(path.c_str(), set));
-    EXPECT_TRUE(HRTF::readInternalHRTF(path.c_str(), read));
-    std::filesystem::remove(path);
-    EXPECT_FALSE(HRTF::readInternalHRTF(path.c_str(), read));
+    EXPECT_TRUE(HRTF::writeInternalHRTF(file.path(), set));
+    EXPECT_TRUE(HRTF::readInternalHRTF(file.path(), read));
+    std::filesystem::remove(file.path());
+    EXPECT_FALSE(HRTF::readInternalHRTF(file.path(), read));
     EXPECT_EQ(write(read), write(set));
 }
 

@@ -1,6 +1,3 @@
-#include <unistd.h>
-
-#include <cstdio>
 #include <functional>
 
 #include "LayerTest.h"
@@ -8,6 +5,7 @@
 #include "QEVAudio/hrtf/UnitHRTFDataSet.h"
 #include "api/sounds/SoundContext.h"
 #include "platform/AllocationCount.h"
+#include "platform/TemporaryFile.h"
 #include "plugin/EffectBlock.h"
 
 namespace {
@@ -140,12 +138,10 @@ TEST_F(MixerContexts, KeepWhatScriptsHaveSetWhenBlocksChange) {
 
 TEST_F(MixerContexts, LoadHRTFsFromFiles) {
     ASSERT_EQ(initialise(), 0);
-    const std::string directory = testing::TempDir();
-    const std::string path = directory + std::to_string(getpid()) + "hrtfForTheMixer";
-    ASSERT_EQ(QevHQ::writeHRTFDataSet(path.c_str(), QevHQ::builtInHRTFDataSet(48000), rate), 0);
+    const TemporaryFile file;
+    ASSERT_EQ(QevHQ::writeHRTFDataSet(file.path(), QevHQ::builtInHRTFDataSet(48000), rate), 0);
     int index = 0;
-    EXPECT_EQ(XAQ_LoadHRTFDataSet(path.c_str(), &index), 0);
-    std::remove(path.c_str());
+    EXPECT_EQ(XAQ_LoadHRTFDataSet(file.path(), &index), 0);
     EXPECT_EQ(XAQ_SetHRTFDataSetIndex(index), 0);
     const HRTFDataSet& hrtf = GetGlobalAudioContext()->shared.dataSets.dataSet();
     EXPECT_NE(hrtf.hrirs, QevHQ::builtInHRTFDataSet(48000).hrirs);
@@ -153,7 +149,7 @@ TEST_F(MixerContexts, LoadHRTFsFromFiles) {
     keptForGood = hrtf.hrirs;
     EXPECT_TRUE(keptForGood);
 
-    for (const std::string& unreadable : {path, directory})
+    for (const std::string& unreadable : {std::string("no such file"), testing::TempDir()})
         EXPECT_EQ(XAQ_LoadHRTFDataSet(unreadable.c_str(), &index), qevAudioError_Unknown);
 }
 

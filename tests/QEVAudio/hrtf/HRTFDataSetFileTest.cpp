@@ -5,32 +5,17 @@
 #include <bit>
 #include <cstdlib>
 #include <cstring>
-#include <filesystem>
 #include <fstream>
 #include <limits>
 #include <numeric>
 
 #include "QEVAudio/hrtf/UnitHRTFDataSet.h"
+#include "platform/TemporaryFile.h"
 
 namespace QevHQ {
 namespace {
 
 using Image = std::vector<char>;
-
-/// A file that is gone after the test.
-class TemporaryFile {
-public:
-    ~TemporaryFile() { std::filesystem::remove(path_); }
-    const char* path() const { return path_.c_str(); }
-    Image content() const {
-        std::ifstream file(path_, std::ios::binary);
-        return Image(std::istreambuf_iterator<char>(file), {});
-    }
-
-private:
-    std::string path_ =
-        testing::TempDir() + "hrtf" + testing::UnitTest::GetInstance()->current_test_info()->name();
-};
 
 /// Two rings with 1 and 2 directions at 16 kHz, order 1 and 16 magnitudes: the smallest image in
 /// which no two tables have the same length.
@@ -49,7 +34,8 @@ Image smallImage() {
     set.shMagnitudes = magnitudes.data();
     const TemporaryFile file;
     EXPECT_EQ(writeHRTFDataSet(file.path(), set, 16000), kFileSuccess);
-    return file.content();
+    const std::string bytes = file.bytes();
+    return {bytes.begin(), bytes.end()};
 }
 
 /// The renderer keeps images of files for good; the leak checker disagrees.
@@ -75,7 +61,7 @@ TEST(HRTFDataSetFile, KeepsTheTestSet) {
     const UnitHRTFDataSet unit;
     const TemporaryFile file;
     ASSERT_EQ(writeHRTFDataSet(file.path(), unit.set, 48000), kFileSuccess);
-    EXPECT_EQ(file.content().size(), 785044);
+    EXPECT_EQ(file.bytes().size(), 785044);
 
     const LoadedSet set(file.path());
     ASSERT_EQ(set.status, kFileSuccess);

@@ -1,10 +1,7 @@
 #pragma once
 
 #include <gtest/gtest.h>
-#include <unistd.h>
 
-#include <fstream>
-#include <sstream>
 #include <string>
 
 #include "platform/Serializer.h"
@@ -41,19 +38,3 @@ qevAudioResult readFrom(std::string bytes,
     const qevAudioSerializer from{qeva::memoryReadCallback, nullptr, nullptr, &stream};
     return read(handle, &from);
 }
-
-/// A file on the disk, named after the running test, for as long as this exists.
-struct TemporaryFile {
-    explicit TemporaryFile(const std::string& bytes = "") {
-        std::ofstream(name, std::ios::binary) << bytes;
-    }
-    ~TemporaryFile() { std::remove(path()); }
-
-    const char* path() const { return name.c_str(); }
-    std::string bytes() const {
-        return (std::ostringstream() << std::ifstream(name, std::ios::binary).rdbuf()).str();
-    }
-
-    const std::string name = testing::TempDir() + std::to_string(getpid()) +
-                             testing::UnitTest::GetInstance()->current_test_info()->name();
-};

@@ -8,6 +8,7 @@
 #include "engine/MeshPreprocessor.h"
 #include "geometry/BumpyRoom.h"
 #include "platform/CountingAllocator.h"
+#include "platform/TemporaryFile.h"
 
 namespace {
 

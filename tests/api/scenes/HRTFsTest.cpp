@@ -3,6 +3,7 @@
 #include "hrtf/DefaultHRTF.h"
 #include "hrtf/HeaderlessFile.h"
 #include "platform/CountingAllocator.h"
+#include "platform/TemporaryFile.h"
 
 namespace {
 

@@ -6,6 +6,7 @@
 #include "api/World.h"
 #include "engine/MeshPreprocessor.h"
 #include "platform/CountingAllocator.h"
+#include "platform/TemporaryFile.h"
 
 namespace {
 

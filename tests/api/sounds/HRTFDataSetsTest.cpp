@@ -1,10 +1,7 @@
-#include <unistd.h>
-
-#include <cstdio>
-
 #include "PlainWorld.h"
 #include "QEVAudio/hrtf/HRTFDataSetFile.h"
 #include "api/sounds/SoundContext.h"
+#include "platform/TemporaryFile.h"
 
 namespace {
 
@@ -14,11 +11,10 @@ using testing::Pointwise;
 
 TEST(HRTFDataSets, AreHeardFromTheirFileOnceTheyAreChosen) {
     SoundWorld world(256);
-    const std::string path = testing::TempDir() + std::to_string(getpid()) + "hrtfOfSounds";
-    ASSERT_EQ(QevHQ::writeHRTFDataSet(path.c_str(), PlainHRTF().set, SoundWorld::rate), 0);
+    const TemporaryFile file;
+    ASSERT_EQ(QevHQ::writeHRTFDataSet(file.path(), PlainHRTF().set, SoundWorld::rate), 0);
     int32_t index = 0;
-    EXPECT_EQ(qevAudio_LoadHRTFDataSet(world.context, path.c_str(), &index), qevAudioSuccess);
-    std::remove(path.c_str());
+    EXPECT_EQ(qevAudio_LoadHRTFDataSet(world.context, file.path(), &index), qevAudioSuccess);
 
     const auto heard = [&] {
         qevAudio_ResetAudioSource(world.context, 0);

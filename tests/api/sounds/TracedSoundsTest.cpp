@@ -5,6 +5,7 @@
 #include "TracedWorld.h"
 #include "platform/AllocationCount.h"
 #include "platform/CountingAllocator.h"
+#include "platform/TemporaryFile.h"
 #include "render/Signals.h"
 
 namespace {
@@ -523,24 +524,23 @@ TEST(DynamicRooms, FollowTheGeometryAndItsMaterialsUntilTheyGo) {
 // Handles
 
 TEST(AudioGeometries, AreSavedAndLoadedWithTheirMaterials) {
-    const std::string path = testing::TempDir() + "wallOfNumberedSounds";
+    const TemporaryFile file;
     const auto heard = [](TracedWorld& world) {
         qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -4);
         return direct(world, 0, noise());
     };
     TracedWorld first, second;
     qevAudioAudioGeometry* const saved = first.add(first.wall(), first.material(0.5f, 0.25f));
-    ASSERT_EQ(qevAudio_AudioGeometryWriteMeshFile(saved, path.c_str()), qevAudioSuccess);
+    ASSERT_EQ(qevAudio_AudioGeometryWriteMeshFile(saved, file.path()), qevAudioSuccess);
     qevAudioAudioGeometry* const loaded = second.add(second.room());
-    ASSERT_EQ(qevAudio_AudioGeometryReadMeshFile(loaded, path.c_str()), qevAudioSuccess);
+    ASSERT_EQ(qevAudio_AudioGeometryReadMeshFile(loaded, file.path()), qevAudioSuccess);
     const double expected = heard(first);
     EXPECT_GT(expected, 0);
     EXPECT_EQ(heard(second), expected);
 
-    ASSERT_EQ(qevAudio_AudioGeometryWriteMeshFileObj(saved, path.c_str()), qevAudioSuccess);
-    EXPECT_EQ(qevAudio_AudioGeometryReadMeshFile(loaded, path.c_str()),
+    ASSERT_EQ(qevAudio_AudioGeometryWriteMeshFileObj(saved, file.path()), qevAudioSuccess);
+    EXPECT_EQ(qevAudio_AudioGeometryReadMeshFile(loaded, file.path()),
               qevAudioError_OperationFailed);
-    std::remove(path.c_str());
 
     float transform[16];
     second.moveSideways(loaded, 3);
