@@ -2,9 +2,9 @@
 
 #include <bit>
 #include <cstdio>
-#include <cstdlib>
 #include <cstring>
 #include <memory>
+#include <new>
 
 static_assert(std::endian::native == std::endian::little, "Tables are used as the file holds them");
 
@@ -18,6 +18,7 @@ constexpr uint32_t fourLetters(const char (&name)[5]) {
 }
 
 constexpr uint32_t kHeaderSize = offsetof(HRTFDataSet, azimuthCounts);
+constexpr int64_t kNameSize = 4; ///< Of a table.
 constexpr uint32_t kHrtfCode = fourLetters("QevH");
 constexpr uint32_t kHrtfMagic = 0xCAFEF00D;
 constexpr uint32_t kHrtfVersion = 4;
@@ -41,10 +42,9 @@ public:
     /// Points `table` at the next `count` numbers; false when the image doesn't hold them all.
     template <typename T>
     bool next(int64_t count, const T*& table) {
-        constexpr int64_t nameSize = 4;
-        const int64_t size = nameSize + count * int64_t(sizeof(T));
+        const int64_t size = kNameSize + count * int64_t(sizeof(T));
         if (count < 0 || size > left_) return false;
-        table = reinterpret_cast<const T*>(position_ + nameSize);
+        table = reinterpret_cast<const T*>(position_ + kNameSize);
         position_ += size;
         left_ -= size;
         return true;
@@ -108,17 +108,25 @@ int readHRTFDataSetMemory(const void* image, long size, HRTFDataSet* set) {
 
 int readHRTFDataSet(const char* path, HRTFDataSet* set) {
     const File file(std::fopen(path, "rb"), std::fclose);
-    if (!file || std::fseek(file.get(), 0, SEEK_END) != 0) return kFileNotAccessible;
+    if (!file) return kFileNotAccessible;
+    std::fgetc(file.get()); // a folder can be opened, too, but not read
+    if (std::ferror(file.get()) || std::fseek(file.get(), 0, SEEK_END) != 0)
+        return kFileNotAccessible;
     const long size = std::ftell(file.get());
     if (size < 0) return kFileNotAccessible;
     std::rewind(file.get());
 
-    std::unique_ptr<void, void (*)(void*)> image(std::malloc(size_t(size) + 1), std::free);
-    if (!image) return kFileNotAccessible;
+    std::unique_ptr<char[]> image(new (std::nothrow) char[size_t(size)]);
+    if (!image) return kFileTooLarge;
     const size_t read = std::fread(image.get(), 1, size_t(size), file.get());
     const int status = readHRTFDataSetMemory(image.get(), long(read), set);
     if (status == kFileSuccess) image.release();
     return status;
+}
+
+void discardHRTFDataSet(const HRTFDataSet& set) {
+    // The first table stands behind the header.
+    delete[](reinterpret_cast<const char*>(set.azimuthCounts) - kNameSize - kHeaderSize);
 }
 
 int writeHRTFDataSet(const char* path, const HRTFDataSet& set, int sampleRate) {

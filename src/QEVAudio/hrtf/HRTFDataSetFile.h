@@ -10,7 +10,8 @@ namespace QevHQ {
 
 enum HRTFFileStatus : int {
     kFileSuccess = 0,
-    kFileNotAccessible = 1, ///< Or there was no memory for it.
+    kFileNotAccessible = 1,
+    kFileTooLarge = 2, ///< For the memory that is left.
     kFileDamaged = 100,
 };
 
@@ -18,8 +19,10 @@ enum HRTFFileStatus : int {
 /// aligned like a block from malloc. A refusal leaves the set alone.
 int readHRTFDataSetMemory(const void* image, long size, HRTFDataSet* set);
 
-/// The file's image stays in memory for good, as data sets are never released.
+/// The file's image stays in memory for good, as data sets are never released. Only a set that
+/// nobody has registered may be discarded.
 int readHRTFDataSet(const char* path, HRTFDataSet* set);
+void discardHRTFDataSet(const HRTFDataSet& set);
 
 /// `sampleRate` must be the set's own, and 48000 or 16000.
 int writeHRTFDataSet(const char* path, const HRTFDataSet& set, int sampleRate);

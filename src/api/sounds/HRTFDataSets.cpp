@@ -14,8 +14,12 @@ qevAudioResult qevAudio_LoadHRTFDataSet(qevAudioContext_* context, const char* p
     if (!context || !path || !index) return qevAudioError_InvalidParam;
     if (const ContextCall call(context); call.refusal()) return call.refusal();
     HRTFDataSet dataSet;
-    if (QevHQ::readHRTFDataSet(path, &dataSet)) return qevAudioError_Unknown;
-    return qevAudio_RegisterHRTFDataSet(context, &dataSet, index);
+    if (const int status = QevHQ::readHRTFDataSet(path, &dataSet))
+        return status == QevHQ::kFileTooLarge ? qevAudioError_AllocationFailed
+                                              : qevAudioError_Unknown;
+    const qevAudioResult result = qevAudio_RegisterHRTFDataSet(context, &dataSet, index);
+    if (result) QevHQ::discardHRTFDataSet(dataSet);
+    return result;
 }
 
 qevAudioResult qevAudio_LoadHRTFDataSetMemory(qevAudioContext_* context, const void* data,

@@ -3,7 +3,6 @@
 #include <gtest/gtest.h>
 
 #include <bit>
-#include <cstdlib>
 #include <cstring>
 #include <fstream>
 #include <limits>
@@ -42,7 +41,7 @@ Image smallImage() {
 struct LoadedSet : HRTFDataSet {
     explicit LoadedSet(const char* path) : HRTFDataSet(), status(readHRTFDataSet(path, this)) {}
     ~LoadedSet() {
-        if (status == kFileSuccess) std::free(const_cast<int*>(azimuthCounts - 124 / 4));
+        if (status == kFileSuccess) discardHRTFDataSet(*this);
     }
     int status;
 };

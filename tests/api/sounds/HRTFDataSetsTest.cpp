@@ -1,6 +1,7 @@
 #include "PlainWorld.h"
 #include "QEVAudio/hrtf/HRTFDataSetFile.h"
 #include "api/sounds/SoundContext.h"
+#include "platform/AllocationCount.h"
 #include "platform/TemporaryFile.h"
 
 namespace {
@@ -35,6 +36,26 @@ TEST(HRTFDataSets, AreHeardFromTheirFileOnceTheyAreChosen) {
     keptForGood = world.context->shared.dataSets.dataSet().hrirs;
     EXPECT_EQ(qevAudio_SetHRTFDataSetIndex(world.context, 0), qevAudioSuccess);
     EXPECT_EQ(heard(), builtIn);
+}
+
+/// The leak checker sees whether the image of a file goes with a refusal.
+TEST(HRTFDataSets, LeaveNothingOfAFileThatIsRefused) {
+    const PlainWorld world;
+    const TemporaryFile file;
+    ASSERT_EQ(QevHQ::writeHRTFDataSet(file.path(), world.set, SoundWorld::rate), 0);
+    int32_t index = 0;
+    const auto load = [&](const std::string& path) {
+        return qevAudio_LoadHRTFDataSet(world.context, path.c_str(), &index);
+    };
+    {
+        const MemoryShortage shortage(0);
+        EXPECT_EQ(qevAudio_LoadHRTFDataSet(world.context, file.path(), &index),
+                  qevAudioError_AllocationFailed);
+    }
+    EXPECT_EQ(load(testing::TempDir()), qevAudioError_Unknown);
+    while (!qevAudio_RegisterHRTFDataSet(world.context, &world.set, &index)) {
+    }
+    EXPECT_EQ(load(file.path()), qevAudioError_OperationFailed);
 }
 
 /// Their settings hold for the whole process.
