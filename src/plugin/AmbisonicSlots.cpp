@@ -41,6 +41,9 @@ qevAudioResult AmbisonicSlots::take(int order, Slot** out) {
     if (auto failure =
             order == 1 ? qevAudio_ResetAmbisonicStream(slot->stream) : createStream(*slot, order))
         return failure;
+    // As a new one has them. The last holder may have changed both.
+    qevAudio_SetAmbisonicOrientation(slot->stream, 0, 0, -1, 0, 1, 0);
+    qevAudio_SetAmbisonicRenderMode(slot->stream, qevAudioAmbisonicRenderMode_Binaural);
     if (order > 1) higherOrder_ = order;
     slot->frames = blockLength_;
     slot->inUse = true;

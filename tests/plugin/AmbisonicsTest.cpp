@@ -56,6 +56,22 @@ TEST_F(AmbisonicStreams, KeepTheirSlotsWhenTheContextIsRebuilt) {
     EXPECT_FALSE(takeSlot(2));
 }
 
+TEST_F(AmbisonicStreams, SoundAsNewWhateverTheirLastHolderDid) {
+    ASSERT_EQ(initialise(), 0);
+    std::vector<float> fromTheLeft(4 * frames);
+    fromTheLeft[0] = fromTheLeft[1] = 1;
+    const auto heard = [&] {
+        Slot* const slot = takeSlot(1);
+        EXPECT_EQ(XAQ_SpatializeAmbisonicInterleaved(slot, fromTheLeft.data(), stereo.data()), 0);
+        XAQ_SetAmbisonicSourceVectors(slot, 0, 0, 1, 0, 1, 0);
+        XAQ_SetAmbisonicRenderMode(slot, qevAudioAmbisonicRenderMode_Mono);
+        XAQ_FreeAmbisonicInstance(slot);
+        return stereo;
+    };
+    const std::vector<float> first = heard();
+    EXPECT_EQ(heard(), first);
+}
+
 /// A voice that plays a field isn't rendered itself.
 TEST_F(AmbisonicStreams, KeepTheirVoicesInUse) {
     ASSERT_EQ(initialise(), 0);
