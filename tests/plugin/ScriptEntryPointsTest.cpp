@@ -27,6 +27,19 @@ TEST_F(Scripts, DecideHowManyVoicesTheEffectsHave) {
     EXPECT_FALSE(XAQ_IndexToSpatializerInstance(128));
 }
 
+/// The mixer's sounds find as many voices as they were promised, also when a stream came first.
+TEST_F(Scripts, LeaveTheMixerAsManyVoicesAsItsLimit) {
+    for (const auto& [limit, voices] : {std::pair{0, 64}, {16, 64}, {128, 128}, {5000, 1024}}) {
+        DYX_SetGlobalVoiceLimit(limit);
+        Voice* voice = nullptr;
+        DYX_CreateFreeFieldStream(rate, frames, &voice);
+        ASSERT_TRUE(voice) << limit;
+        EXPECT_TRUE(XAQ_IndexToSpatializerInstance(voices - 1)) << limit;
+        EXPECT_FALSE(XAQ_IndexToSpatializerInstance(voices)) << limit;
+        DYX_DestroyFreeFieldStream(voice);
+    }
+}
+
 TEST_F(Scripts, FindNoProfilerWithoutAContext) {
     EXPECT_EQ(XAQ_SetProfilerEnabled(true), qevAudioError_Unknown);
     EXPECT_EQ(XAQ_SetProfilerPort(2121), qevAudioError_Unknown);
