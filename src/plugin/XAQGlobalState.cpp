@@ -1,14 +1,21 @@
 #include "plugin/XAQGlobalState.h"
 
+#include <algorithm>
+
 #include "api/sounds/SoundContext.h"
 
 XAQGlobalState& s_xaq_globals = *new XAQGlobalState;
+
+XAQGlobalState::XAQGlobalState() { soundSettings.reserve(VoicePool::kMost); }
 
 qevAudioResult XAQGlobalState::initialise(
     const qevAudioSpatializerContextConfiguration& configuration, Range range,
     unsigned clientType) {
     // A host changes its rate or block length unannounced. What scripts have set outlasts that.
+    std::unique_lock<std::recursive_mutex> soundLock; // they may set something right now
     if (context) {
+        soundLock = std::unique_lock(context->mutex);
+        readSoundSettings();
         if (auto failure = qevAudio_InitializeContext(context, &configuration)) return failure;
     } else if (auto failure =
                    qevAudio_CreateContext(&context, &configuration, int32_t(clientType))) {
@@ -24,8 +31,14 @@ qevAudioResult XAQGlobalState::initialise(
     voices.restart(int(configuration.MaxNumSources), bufferLength);
     float unitScale = 1.0f;
     qevAudio_GetUnitScale(context, &unitScale);
-    for (int i = 0; i < voices.count(); ++i)
-        qevAudio_SetAudioSourceRange(context, i, range.min / unitScale, range.max / unitScale);
+    for (int i = 0; i < voices.count(); ++i) {
+        const bool isHeld = voices.begin()[i].state != XAQSpatializerInstance::Free;
+        if (isHeld && size_t(i) < soundSettings.size()) {
+            soundSettings[i].applyTo(context, i);
+        } else {
+            qevAudio_SetAudioSourceRange(context, i, range.min / unitScale, range.max / unitScale);
+        }
+    }
     ambisonics.createStreams(context, sampleRate, bufferLength);
     tailLeft.resize(bufferLength);
     tailRight.resize(bufferLength);
@@ -40,6 +53,15 @@ qevAudioResult XAQGlobalState::initialise(
     return qevAudioSuccess;
 }
 
+/// Voices that have no sound at the moment keep the settings of their last one.
+void XAQGlobalState::readSoundSettings() {
+    if (!context->playback) return;
+    const auto& sounds = context->playback->sounds;
+    const size_t count = std::min(sounds.size(), soundSettings.capacity());
+    if (soundSettings.size() < count) soundSettings.resize(count);
+    for (size_t i = 0; i < count; ++i) soundSettings[i] = SoundSettings(*sounds[i]);
+}
+
 bool XAQGlobalState::isInUse() const {
     return voices.used() > 0 || ambisonics.used() > 0 || reflectionSystemEnabled ||
            (context && context->holdsApplicationsWorld());
@@ -52,6 +74,7 @@ void XAQGlobalState::deleteContext() {
     context = nullptr;
     sampleRate = 0;
     falloff.reset();
+    soundSettings.clear();
 }
 
 void XAQGlobalState::applyRoom() {

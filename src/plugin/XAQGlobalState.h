@@ -6,11 +6,14 @@
 #include <vector>
 
 #include "plugin/AmbisonicSlots.h"
+#include "plugin/SoundSettings.h"
 #include "plugin/VoicePool.h"
 
 /// What all functions of the layer share. Who uses it holds the lock, which is taken before those
 /// of the context.
 struct XAQGlobalState {
+    XAQGlobalState();
+
     std::recursive_mutex lock;
 
     qevAudioContext_* context = nullptr; ///< May be there before it is initialised.
@@ -31,6 +34,9 @@ struct XAQGlobalState {
     std::vector<float> tailLeft, tailRight; ///< A block of a tail.
     std::vector<float> field, stereo;       ///< Blocks that scripts use. They never move.
 
+    /// Of all voices, as they were before the context last started anew.
+    std::vector<SoundSettings> soundSettings;
+
     /// The voices that scripts have streamed to since one of their streams played the room.
     std::bitset<VoicePool::kMost> streamed;
 
@@ -45,6 +51,9 @@ struct XAQGlobalState {
 
     void applyRoom();
     void reportCounts(); ///< To the profiler.
+
+private:
+    void readSoundSettings();
 };
 
 /// Never destroyed: the mixer may still play while the process ends.

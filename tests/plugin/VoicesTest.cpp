@@ -136,6 +136,70 @@ TEST_F(MixerContexts, KeepWhatScriptsHaveSetWhenBlocksChange) {
     }
 }
 
+/// Voices whose holders have set nothing sound as in a new context, also after one who had.
+TEST_F(MixerContexts, KeepTheSettingsOfHeldVoicesWhenBlocksChange) {
+    const std::function<void(Voice*)> settings[] = {
+        [](Voice* voice) {
+            XAQ_SetAttenuationInverseSquare(voice);
+            XAQ_SetAttenuationRange(voice, 0.1f, 3);
+        },
+        [](Voice* voice) { XAQ_SetAttenuationFixed(voice, 0.5f); },
+        [](Voice* voice) { XAQ_SetSourceRadius(voice, 0.5f); },
+        [](Voice* voice) { XAQ_SetNearFieldDistance(voice, 0); },
+        [](Voice* voice) { XAQ_SetAudioReverbSendLeveldB(voice, -20); },
+        [](Voice* voice) {
+            XAQ_SetDisableReflectionsOnSound(voice, true);
+            XAQ_SetAudioSourceFlags(voice);
+        },
+        [](Voice* voice) { XAQ_SetSourceDirectivityEnabled(voice, true); },
+    };
+    const auto nothing = [](Voice*) {};
+    const auto heard = [&](const std::function<void(Voice*)>& before,
+                           const std::function<void(Voice*)>& after, bool isHeld) {
+        EXPECT_EQ(initialise(4, 2 * frames), 0);
+        XAQ_SetUnitScale(0.5f);
+        enableRoom(true, true);
+        qevAudio_Enable(GetGlobalAudioContext(), qevAudioEnable_ReflectionJitter, 0);
+        Voice* voice = XAQ_GetAvailableSpatializerInstance();
+        before(voice);
+        if (!isHeld) XAQ_FreeSpatializerInstance(voice);
+        EXPECT_EQ(initialise(), 0);
+        if (!isHeld) voice = XAQ_GetAvailableSpatializerInstance();
+        after(voice);
+        voice->frames = frames;
+        XAQ_SetSoundVectors(voice, 1, 0, -1, 0, 0, -1, 0, 1, 0);
+        std::vector<float> sound;
+        for (int block = 0; block < 50; ++block) { // until the room answers
+            XAQ_SpatializeInterleaved(voice, nullptr, input.data(), stereo.data(), 1, 1);
+            XAQ_MixInSharedReverbInterleaved(stereo.data(), nullptr);
+            sound.insert(sound.end(), stereo.begin(), stereo.end());
+        }
+        XAQ_FreeSpatializerInstance(voice);
+        XAQ_DeleteSpatializerContext();
+        return sound;
+    };
+    const auto untouched = heard(nothing, nothing, true);
+    for (const auto& set : settings) {
+        SCOPED_TRACE(testing::Message() << "setting " << &set - settings);
+        const auto kept = heard(set, nothing, true);
+        EXPECT_NE(kept, untouched);
+        EXPECT_EQ(kept, heard(nothing, set, true));
+        EXPECT_EQ(heard(set, nothing, false), untouched);
+    }
+}
+
+/// An application may initialise the mixer's context with fewer sounds than it has voices.
+TEST_F(MixerContexts, TakeNoSettingsFromSoundsThatAreGone) {
+    ASSERT_EQ(initialise(), 0);
+    for (int i = 0; i < 4; ++i) ASSERT_TRUE(XAQ_GetAvailableSpatializerInstance());
+    const qevAudioSpatializerContextConfiguration single{16, 1, rate, frames};
+    ASSERT_EQ(qevAudio_InitializeContext(GetGlobalAudioContext(), &single), 0);
+    ASSERT_EQ(initialise(4, 2 * frames), 0);
+    float rangeMin, rangeMax;
+    EXPECT_EQ(qevAudio_GetAudioSourceRange(GetGlobalAudioContext(), 3, &rangeMin, &rangeMax), 0);
+    EXPECT_EQ(rangeMax, 10000);
+}
+
 TEST_F(MixerContexts, LoadHRTFsFromFiles) {
     ASSERT_EQ(initialise(), 0);
     const TemporaryFile file;
