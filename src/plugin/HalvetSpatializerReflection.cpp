@@ -5,6 +5,7 @@
 #include <memory>
 #include <vector>
 
+#include "api/sounds/SoundContext.h"
 #include "plugin/EffectBlock.h"
 #include "plugin/EffectParameters.h"
 #include "plugin/HostOutput.h"
@@ -80,7 +81,10 @@ int create(UnityAudioEffectState* state) {
         data->left.resize(state->dspBufferSize);
         data->right.resize(state->dspBufferSize);
     }
-    ++instances;
+    const std::lock_guard lock(s_xaq_globals.lock);
+    // Nobody has heard what still rings, so it would be that of minutes ago.
+    if (instances++ == 0 && s_xaq_globals.context && !s_xaq_globals.roomIsPlayed)
+        s_xaq_globals.context->forgetSharedReverb();
     reflectionSystemEnabled = true;
     // What scripts set before the first source plays, such as their ray callback, is kept there.
     void* context;
@@ -97,6 +101,7 @@ int release(UnityAudioEffectState* state) {
     const std::lock_guard lock(s_xaq_globals.lock);
     reflectionSystemEnabled = false;
     s_xaq_globals.voices.endTails();
+    s_xaq_globals.roomIsPlayed = false; // unless scripts have streams, from their next block on
     s_xaq_globals.reportCounts();
     return 0;
 }

@@ -61,6 +61,7 @@ qevAudioResult mixInRoom(bool* produced, Function function, Outputs... outputs) 
     const qevAudioResult result = s_xaq_globals.isInitialised()
                                       ? function(s_xaq_globals.context, &status, outputs...)
                                       : qevAudioError_NotInitialized;
+    s_xaq_globals.roomIsPlayed |= !result;
     if (produced) *produced = !result && (status & qevAudioStatus_Rendered);
     return result;
 }

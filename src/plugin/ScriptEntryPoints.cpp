@@ -76,6 +76,7 @@ void DYX_CreateFreeFieldStream(int sampleRate, int bufferLength, Voice** voice) 
 void DYX_DestroyFreeFieldStream(Voice* voice) {
     const std::lock_guard lock(s_xaq_globals.lock);
     resetSettings(voice);
+    s_xaq_globals.roomIsPlayed = false; // until its other players come again
     XAQ_FreeSpatializerInstance(voice);
     if (!s_xaq_globals.isInUse()) XAQ_DeleteSpatializerContext();
 }

@@ -37,6 +37,7 @@ struct XAQGlobalState {
     /// Of all voices, as they were before the context last started anew.
     std::vector<SoundSettings> soundSettings;
 
+    bool roomIsPlayed = false; ///< Someone has played it since a bus or a stream last ended.
     /// The voices that scripts have streamed to since one of their streams played the room.
     std::bitset<VoicePool::kMost> streamed;
 

@@ -88,6 +88,36 @@ TEST_F(ModuleGeometry, LetsEveryClickRingUnlessAWallOccludesIt) {
     EXPECT_THAT(Source(module, kFrames).play(click()), Each(0));
 }
 
+/// A level that is left takes its mixer with it, and the next one brings it back.
+TEST_F(ModuleGeometry, IsSilentWhenItsBusComesBack) {
+    for (const int reverberation :
+         {qevAudioEnable_EarlyReflections, qevAudioEnable_GenericReverberation}) {
+        SCOPED_TRACE(reverberation);
+        Source source(module, kFrames);
+        add(meshes::box({-4, -1.5f, -2.5f}, {4, 1.5f, 2.5f}));
+        FROM(module, qevAudio_Enable)(context(), reverberation, 1);
+        const std::vector<float> silence(kFrames);
+        const auto roomAfter = [&](const std::vector<float>& sound, Bus& bus) {
+            source.play(sound);
+            double room = energy(bus.play(silence));
+            FROM(module, qevAudio_UpdateRoomModelBlocking)(context());
+            for (int block = 0; block < 3; ++block) {
+                source.play(silence);
+                room += energy(bus.play(silence));
+            }
+            return room;
+        };
+        {
+            Bus bus(module, kFrames);
+            roomAfter(silence, bus);
+            EXPECT_GT(roomAfter(click(), bus), 0);
+        }
+        Bus bus(module, kFrames);
+        EXPECT_EQ(roomAfter(silence, bus), 0);
+        EXPECT_GT(roomAfter(click(), bus), 0);
+    }
+}
+
 TEST_F(ModuleGeometry, RingsOnAfterAScriptsStream) {
     Bus bus(module, kFrames);
     Source other(module, kFrames); // it comes first, and so runs the update of each frame

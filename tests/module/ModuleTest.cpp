@@ -251,6 +251,35 @@ TEST_F(ModuleTest, EndsTailsWithTheLastBus) {
     EXPECT_EQ(voicesInUse(), 0);
 }
 
+/// A level that is left takes its mixer with it, and the next one brings it back. Reflections that
+/// nobody has played are forgotten meanwhile, but a script's stream plays the room without a bus.
+TEST_F(ModuleTest, ForgetsTheRoomWithItsLastPlayer) {
+    for (const bool hasStream : {false, true}) {
+        auto bus = std::make_unique<Bus>(module, kFrames);
+        for (const int side : {Room::Parameter_RoomX, Room::Parameter_RoomY, Room::Parameter_RoomZ})
+            bus->set(side, 5);
+        Source source(module, kFrames);
+        XAQSpatializerInstance* voice = nullptr;
+        if (hasStream) FROM(module, DYX_CreateFreeFieldStream)(48000, kFrames, &voice);
+        for (int block = 0; block < 20; ++block) {
+            source.play(sound);
+            bus->play(music, 2);
+        }
+        bus.reset();
+
+        const std::vector<float> silence(2 * kFrames);
+        std::vector<float> stereo(2 * kFrames);
+        for (int block = 0; block < 3; ++block) { // it is loaded later than the bus was unloaded
+            source.play(sound);
+            if (hasStream) FROM(module, DYX_ProcessFreeFieldStreamInterleaved)
+            (voice, silence.data(), stereo.data(), 0, 0, -1);
+        }
+        EXPECT_EQ(energy(stereo) > 0, hasStream);
+        EXPECT_EQ(energy(Bus(module, kFrames).play(silence, 2)) > 0, hasStream);
+        if (hasStream) FROM(module, DYX_DestroyFreeFieldStream)(voice);
+    }
+}
+
 TEST_F(ModuleTest, TellsTheHostHowLoudSourcesAre) {
     Source source(module, kFrames);
     source.set(Parameter_Gain, 6);

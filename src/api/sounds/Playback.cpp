@@ -25,6 +25,13 @@ void Playback::Frame::startNext() {
     heardByRoom = false;
 }
 
+void Playback::forgetSharedReverb() {
+    std::fill(frame.reverbSend.begin(), frame.reverbSend.end(), 0.0f);
+    reflections.clear();
+    fieldToEars.reset();
+    reverbTail = fieldTail = 0;
+}
+
 bool Playback::isDue(int sound) const {
     const uint32_t blocks =
         std::max(1, int(float(shared_.sampleRate) * updatePeriod) / shared_.blockLength);

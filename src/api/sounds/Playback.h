@@ -47,6 +47,8 @@ struct Playback {
     QevHQ::AmbisonicStream fieldToEars;
     int fieldTail = 0; ///< Samples for which it rings on in the binaural decoder.
 
+    void forgetSharedReverb();
+
 private:
     const QevHQ::HRTFContext& shared_;
 };

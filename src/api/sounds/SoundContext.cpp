@@ -121,6 +121,12 @@ bool qevAudioContext_::holdsApplicationsWorld() {
            shared.roomAnalyzer.callback != castRayIntoScene;
 }
 
+void qevAudioContext_::forgetSharedReverb() {
+    const std::lock_guard lock(mutex);
+    if (playback) playback->forgetSharedReverb();
+    traced.forgetSound();
+}
+
 void qevAudio_DestroyContext(qevAudioContext_* context) {
     if (!context) {
         qevAudioInternal_Log(__func__, "Invalid parameter");
@@ -144,12 +150,7 @@ qevAudioResult qevAudio_Enable(qevAudioContext_* context, int32_t feature, int32
     if (on != context->enabled[feature]) {
         Playback& playback = *context->playback;
         if (feature == qevAudioEnable_EarlyReflections && on) playback.reflections.clear();
-        if (!context->hasSharedReverb()) {
-            // No mix-in has played these out.
-            playback.reflections.clear();
-            playback.fieldToEars.reset();
-            playback.fieldTail = 0;
-        }
+        if (!context->hasSharedReverb()) playback.forgetSharedReverb(); // no mix-in has played it
         if (feature == qevAudioEnable_LateReverberation ||
             feature == qevAudioEnable_GenericReverberation) {
             playback.frame.startNext();

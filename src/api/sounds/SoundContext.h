@@ -52,6 +52,9 @@ struct qevAudioContext_ {
     /// geometry, materials or a ray callback.
     bool holdsApplicationsWorld();
 
+    /// Lets a room whose sound nobody has taken begin in silence.
+    void forgetSharedReverb();
+
     /// Ends a frame that has been played.
     void startNextFrame() {
         playback->frame.startNext();

@@ -63,6 +63,7 @@ public:
 
     /// A room that is no longer heard forgets its sound.
     void setPurpose(Purpose purpose);
+    void forgetSound();
 
     // Geometry
 
@@ -105,7 +106,6 @@ public:
     qevAudioResult update(float seconds);
 
 private:
-    void forgetSound();
     qevAudioResult updateOnceInFrame();
     bool shouldBeEnabled(const TracedSource& source) const;
     static bool isOutdated(const TracedSource& source) {
