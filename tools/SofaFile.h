@@ -19,5 +19,6 @@ inline SofaFile loadSofaFile(const char* path) {
     int error = 0;
     SofaFile file(mysofa_load(path, &error));
     if (!file) throw std::runtime_error(std::string("Can't read ") + path);
+    mysofa_tospherical(file.get()); // some have Cartesian positions
     return file;
 }
