@@ -188,6 +188,19 @@ TEST_F(MixerContexts, KeepTheSettingsOfHeldVoicesWhenBlocksChange) {
     }
 }
 
+/// The mixer's limit may be lower than that of a script whose stream came first.
+TEST_F(MixerContexts, KeepTheSettingsOfVoicesThatHaveNoSoundForAWhile) {
+    ASSERT_EQ(initialise(), 0);
+    Voice* voices[4];
+    for (Voice*& voice : voices) voice = XAQ_GetAvailableSpatializerInstance();
+    XAQ_SetAudioReverbSendLeveldB(voices[3], -20);
+    ASSERT_EQ(initialise(2, 2 * frames), 0);
+    ASSERT_EQ(initialise(), 0);
+    float send = 0;
+    EXPECT_EQ(qevAudio_GetAudioReverbSendLevel(GetGlobalAudioContext(), 3, &send), 0);
+    EXPECT_FLOAT_EQ(send, 0.1f);
+}
+
 /// An application may initialise the mixer's context with fewer sounds than it has voices.
 TEST_F(MixerContexts, TakeNoSettingsFromSoundsThatAreGone) {
     ASSERT_EQ(initialise(), 0);
