@@ -305,7 +305,11 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRange(qevAudioContext_* cont
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRange(qevAudioContext_* context, int32_t sound,
                                                           float* rangeMin, float* rangeMax);
 
-/* A source with a radius is volumetric: it is heard from a wider angle. By default 0. */
+/* A source with a radius is volumetric: it is heard from a wider angle. By default 0.
+ *
+ * Footsteps and impacts need 5 to 10 cm, and at least the `maxError` of a simplified mesh. Without
+ * a radius they are occluded, and so silent, as soon as their point lies a millimetre behind the
+ * surface. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRadius(qevAudioContext_* context, int32_t sound,
                                                            float radius);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRadius(qevAudioContext_* context, int32_t sound,
@@ -1220,7 +1224,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceGetPropertyfv(qevAudioSource source,
                                                           float* values);
 
 enum {
-    qevAudioSourceProperty_Radius = 2, /* at least 0; by default a point */
+    /* At least 0; by default a point. Footsteps and impacts need one, or they may be silent: see
+     * qevAudio_SetAudioSourceRadius. */
+    qevAudioSourceProperty_Radius = 2,
     qevAudioSourceProperty_Diameter = 3,
     /* 5 and 9 are kept for the application and have no effect. */
     qevAudioSourceProperty_SoundPower = 6, /* dB above 10^-12 W; by default 65 */
@@ -1575,7 +1581,8 @@ QEV_AUDIO_RECORD(qevAudioMesh, 80, groupCount, 72);
 
 /* Welds vertices that lie within 1 mm (or `maxError`, if that is less) of each other, and removes
  * the detail that sound doesn't need. The borders between materials stay. Surfaces move a little,
- * which can open a sealed building where they only touched. */
+ * which can open a sealed building where they only touched. It also silences footsteps, half of
+ * them on hilly ground, unless they have a radius of at least `maxError`. */
 enum { qevAudioMeshSimplificationFlag_Simplify = 0x1 };
 
 typedef struct qevAudioMeshSimplificationParameters {
@@ -1709,7 +1716,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  * script negates the z of its vertices and transforms.
  *
  * Occlusion is one gain for all frequencies, and works whatever the features are. There is no
- * diffraction, so a wall without transmission cuts the direct sound wholly.
+ * diffraction, so a wall without transmission cuts the direct sound wholly. So does the ground
+ * under a footstep that has no radius: see qevAudio_SetAudioSourceRadius.
  *
  * The traced room plays whole, reflections and reverberation, while early reflections or either
  * reverberation is on. It is about as loud as the feedback network of a like box, and 15 to 20 dB
