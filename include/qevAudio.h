@@ -323,8 +323,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioReverbSendLevel(qevAudioContext_* 
                                                               int32_t sound, float* level);
 
 /* The near field: metres within which the head shadows a source more; by default 1. The reverb send
- * falls in there too: by 14 dB at 0.5 m, and by 45 dB at 0.15 m. For the player's own voice or gun,
- * set this to 0.1, and place the sound no nearer than that. */
+ * falls in there too: by 14 dB at 0.5 m, and by 45 dB at 0.15 m. 0 turns the near field off. That
+ * is right for the player's own voice or gun, which would fall silent on one ear as the head moves,
+ * and for a sound whose radius the listener may enter, which would lose its room. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t sound,
                                                            float distance);
 
