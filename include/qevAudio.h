@@ -222,8 +222,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_SpatializeMonoSourceInterleaved(
     qevAudioContext_* context, int32_t sound, uint32_t* status, float* stereo, const float* input);
 
 /* The mix-in: add to one block the early reflections and the reverberation of all sounds rendered
- * since the last call. `ambisonic` is null, or a first-order ambisonic field of the application's
- * that is decoded with them: four planar channels of a block (W Y Z X).
+ * since the last call. Call it for every block: reverberation that nobody takes is heard later, as
+ * after a bypass of the bus. `ambisonic` is null, or a first-order ambisonic field of the
+ * application's that is decoded with them: four planar channels of a block (W Y Z X).
  *
  * Fails with qevAudioError_ReverbDisabled, without a log line, while early reflections and both
  * reverberations are off, as they are by default. */
@@ -421,7 +422,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetSimpleBoxRoomParameters(
 QEV_AUDIO_API qevAudioResult qevAudio_GetSimpleBoxRoomParameters(
     qevAudioContext_* context, qevAudioBoxRoomParameters* parameters);
 
-/* A box whose walls have a reflectance, 0 to 1, for each of the four frequency bands. */
+/* A box whose walls have a reflectance, 0 to 1, for each of the four frequency bands. One with a
+ * place of its own has no early reflections for a listener outside of it, but late reverberation
+ * goes on there: fade that out with qevAudio_SetSharedReverbWetLevel. */
 typedef struct qevAudioAdvancedBoxRoomParameters {
     uint32_t size; /* of this record: 128 */
     float reflectRight[4], reflectLeft[4], reflectUp[4], reflectDown[4], reflectBehind[4],
