@@ -1747,7 +1747,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
 
 typedef struct qevAudioAudioGeometry qevAudioAudioGeometry;
 
-/* An empty mesh at the origin. */
+/* An empty mesh at the origin. Each costs the audio thread time in every block, also while nothing
+ * moves: 1000 take about 0.2 ms, and 5000 about 1 ms, or up to 4 ms in a block in which several
+ * sounds start. Merge what stands still. */
 QEV_AUDIO_API qevAudioResult qevAudio_CreateAudioGeometry(qevAudioContext_* context,
                                                           qevAudioAudioGeometry** geometry);
 QEV_AUDIO_API qevAudioResult qevAudio_DestroyAudioGeometry(qevAudioAudioGeometry* geometry);
