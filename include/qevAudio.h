@@ -904,7 +904,9 @@ enum {
      *
      * LimitPartitionedIR: only the most important pairs get convolution, five at full quality. With
      * AdaptiveQuality that number falls at once, to none in a heavy scene, and takes seconds to
-     * rise. */
+     * rise.
+     *
+     * For VR, see qevAudioSourceFlag_Convolution. */
     qevAudioContextFlag_PartitionedIR = 0x4,
     qevAudioContextFlag_LimitPartitionedIR = 0x8,
     qevAudioContextFlag_AdaptiveQuality = 0x10,     /* numbers of rays follow the time budgets */
@@ -1047,7 +1049,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneUpdate(qevAudioScene scene, float sec
  *
  * A new source is heard dry until that thread has ended an update with it, and one with its own
  * output is silent until then. That takes tenths of a second, and in a scene's first update with
- * many sources it can take seconds. So keep sources in the scene for short sounds. */
+ * many sources it can take seconds. So keep sources in the scene for short sounds, and reset one
+ * that takes on the next (qevAudio_SourceReset). */
 QEV_AUDIO_API qevAudioResult qevAudio_SceneUpdateAsync(qevAudioScene scene, float seconds);
 
 /* Waits until the engine's thread has finished the scene's update. */
@@ -1191,12 +1194,21 @@ enum {
 
 enum {
     qevAudioSourceFlag_Enabled = 0x1,
-    qevAudioSourceFlag_Shape = 0x2, /* it sounds from all of its geometry, if it has one */
+    /* It sounds from all of its geometry, if it has one: to the side from which the triangles run
+     * counterclockwise, and outwards from a sphere. On the other side, as inside a crowd's box,
+     * only its reflections are heard; for a source to stand in, use qevAudioSourceProperty_Radius.
+     * A mesh of Unity's with its z negated is the wrong way round: swap two corners of each
+     * triangle. Occlusion and reflections don't need that. */
+    qevAudioSourceFlag_Shape = 0x2,
     qevAudioSourceFlag_DirectPaths = 0x4,
     qevAudioSourceFlag_IndirectPaths = 0x8,
-    qevAudioSourceFlag_OwnOutput = 0x10,   /* it is heard through qevAudio_SourceReadWrite alone */
-    qevAudioSourceFlag_Parametric = 0x20,  /* its reverberation may be parametric, */
-    qevAudioSourceFlag_Convolution = 0x40, /* or rendered by convolution */
+    qevAudioSourceFlag_OwnOutput = 0x10,  /* it is heard through qevAudio_SourceReadWrite alone */
+    qevAudioSourceFlag_Parametric = 0x20, /* its reverberation may be parametric, */
+    /* or rendered by convolution. Clear this one for VR, or any first-person listener: the direct
+     * sound of a convolved pair follows a turning head after about 0.1 s, that of a parametric one
+     * after 20 to 30 ms. Clear it for short sounds too: a single one from a new or reset source is
+     * over before its impulse response is there, and has no reverberation. */
+    qevAudioSourceFlag_Convolution = 0x40,
     qevAudioSourceFlag_Directivity = 0x80,
     qevAudioSourceFlag_PropagationDelay = 0x100,
     qevAudioSourceFlag_SourceDirectIR = 0x200 /* qevAudio_SourceGetDirectIR works */
@@ -1208,13 +1220,17 @@ qevAudio_InitializeSourceConfiguration(qevAudioSourceConfiguration* configuratio
 QEV_AUDIO_API qevAudioResult
 qevAudio_GetSourceConfiguration(qevAudioSource source, qevAudioSourceConfiguration* configuration);
 
-/* A source is mono or a sound field. Without a configuration it has the defaults. */
+/* The layout is Mono or SphericalHarmonics, but either way a source is heard as the mean of its
+ * channels: recorded ambisonics go through a qevAudioAmbisonicStream. Without a configuration it
+ * has the defaults. */
 QEV_AUDIO_API qevAudioResult
 qevAudio_CreateSource(qevAudioPropagationContext context, qevAudioSource* source,
                       const qevAudioSourceConfiguration* configuration);
 QEV_AUDIO_API qevAudioResult qevAudio_DestroySource(qevAudioSource source);
 
-/* Makes the source a new one: what was heard of it so far no longer counts. */
+/* Makes the source a new one: what was heard of it so far no longer counts. Reset a pooled source
+ * before it takes on another sound elsewhere: a shot may otherwise come from where the last one
+ * was. It is then silent until the scene's next update, so write the new sound after that. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceReset(qevAudioSource source);
 
 QEV_AUDIO_API qevAudioResult qevAudio_SourceSetTransform(qevAudioSource source,
@@ -1291,10 +1307,11 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceGetUserData(qevAudioSource source, v
  * allocate nothing.
  *
  * With the defaults a listener hears 1.02 / sqrt(1 + d^2) of it, d being the distance in metres.
- * With the flag PropagationDelay it arrives after its travel time, up to 0.2 s. Without DirectPaths
- * parametric reverberation doesn't wait for that. The delay follows motion faster than 1.7 m/s only
- * if the velocities of source and listener are set. When the two jump, by more than 17 m and faster
- * than sound, it is right at once if they are nearer then; otherwise it grows by 5 ms a second. */
+ * With the flag PropagationDelay it arrives after its travel time, up to 0.2 s. That is 69 m, and
+ * beyond there is no Doppler shift. Without DirectPaths parametric reverberation doesn't wait for
+ * that. The delay follows motion faster than 1.7 m/s only if the velocities of source and listener
+ * are set. When the two jump, by more than 17 m and faster than sound, it is right at once if they
+ * are nearer then; otherwise it grows by 5 ms a second. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceWrite(qevAudioSource source,
                                                   const qevAudioBuffer* input);
 QEV_AUDIO_API qevAudioResult qevAudio_SourceWriteInterleaved(qevAudioSource source,
