@@ -604,8 +604,13 @@ QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerGetSpectrumAmbisonic(
 
 /* HRTF data sets */
 
-/* Read a data set of measured head-related impulse responses, and register it under an index. Null
- * pointers, and what can't be read, fail without a log line. The memory may go afterwards. */
+/* Read a data set of measured head-related impulse responses, and register it under an index. Load
+ * each only once: every call takes another of the context's 63 places, for good. Null pointers,
+ * what can't be read, and a lack of memory (qevAudioError_AllocationFailed) fail without a log
+ * line. The memory may go afterwards.
+ *
+ * The format is that of src/QEVAudio/hrtf/HRTFDataSetFile.h. SOFA files, and the HRTF files of
+ * scenes, can't be read here. */
 QEV_AUDIO_API qevAudioResult qevAudio_LoadHRTFDataSet(qevAudioContext_* context, const char* path,
                                                       int32_t* index);
 QEV_AUDIO_API qevAudioResult qevAudio_LoadHRTFDataSetMemory(qevAudioContext_* context,
@@ -1704,6 +1709,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_MaterialGetFrequencyData(qevAudioMaterial 
  * A set of filters by direction: the HRTF of a listener, or the directivity (DTF) of a source or a
  * listener. It belongs to no context, and must outlive the listeners and sources that have it.
  * Numbered sounds have data sets of their own: see qevAudio_LoadHRTFDataSet.
+ *
+ * The engine doesn't read SOFA files. tools/DefaultHRTF turns one into a file for
+ * qevAudio_HRTFReadFile: see "Your own HRTF" in the README.
  */
 
 /* A new one is empty. `context` only has to be there. */
