@@ -6,7 +6,7 @@
 // that nothing uses.
 //
 // Many more of their names belong to functions of XAQ_Global.h: look for SCRIPT_NAME. It also says
-// what to do when the mixer's blocks grow.
+// what to do when the mixer's rate or block length changes.
 
 extern "C" {
 
@@ -30,8 +30,9 @@ QEV_AUDIO_API void DYX_CreateFreeFieldStream(int sampleRate, int bufferLength,
 /// The context goes with it once nothing else needs that: no voice or slot is held, no effect plays
 /// the room, and no geometry, material or ray callback of the application's is in it.
 QEV_AUDIO_API void DYX_DestroyFreeFieldStream(XAQSpatializerInstance* voice);
-/// One of the streams also plays the room of all, unless a bus of the mixer does. Returns
-/// qevAudioError_ReverbDisabled, with sound all the same, while that room is off.
+/// Call it once for each block of the mixer: further calls take parts out of the room of all
+/// sounds. One of the streams also plays that room, unless a bus of the mixer does. Returns
+/// qevAudioError_ReverbDisabled, with sound all the same, while it is off.
 QEV_AUDIO_API qevAudioResult DYX_ProcessFreeFieldStreamInterleaved(XAQSpatializerInstance* voice,
                                                                    const float* input,
                                                                    float* stereo, float x, float y,
