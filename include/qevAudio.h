@@ -1315,8 +1315,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceGetUserData(qevAudioSource source, v
  * With the flag PropagationDelay it arrives after its travel time, up to 0.2 s. That is 69 m, and
  * beyond there is no Doppler shift. Without DirectPaths parametric reverberation doesn't wait for
  * that. The delay follows motion faster than 1.7 m/s only if the velocities of source and listener
- * are set. When the two jump, by more than 17 m and faster than sound, it is right at once if they
- * are nearer then; otherwise it grows by 5 ms a second. */
+ * are set. When the two are more than 17 m nearer after an update, as after a jump, it is right at
+ * once; when they are farther apart, it grows by 5 ms a second. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceWrite(qevAudioSource source,
                                                   const qevAudioBuffer* input);
 QEV_AUDIO_API qevAudioResult qevAudio_SourceWriteInterleaved(qevAudioSource source,
