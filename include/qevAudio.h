@@ -325,8 +325,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioReverbSendLevel(qevAudioContext_* 
 
 /* The near field: metres within which the head shadows a source more; by default 1. The reverb send
  * falls in there too: by 14 dB at 0.5 m, and by 45 dB at 0.15 m. 0 turns the near field off. That
- * is right for the player's own voice or gun, which would fall silent on one ear as the head moves,
- * and for a sound whose radius the listener may enter, which would lose its room. */
+ * is right for the player's own voice or gun, which would otherwise fall silent on one ear as the
+ * head moves, and for a sound whose radius the listener may enter, which would lose its room. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t sound,
                                                            float distance);
 
@@ -1200,19 +1200,20 @@ enum {
 enum {
     qevAudioSourceFlag_Enabled = 0x1,
     /* It sounds from all of its geometry, if it has one: to the side from which the triangles run
-     * counterclockwise, and outwards from a sphere. On the other side, as inside a crowd's box,
-     * only its reflections are heard; for a source to stand in, use qevAudioSourceProperty_Radius.
-     * A mesh of Unity's with its z negated is the wrong way round: swap two corners of each
-     * triangle. Occlusion and reflections don't need that. */
+     * counterclockwise, and outwards from a sphere. On the other side only its reflections are
+     * heard. So a river is too quiet if its triangles are the wrong way round, as those of a Unity
+     * mesh are once its z is negated: swap two corners of each. (Walls don't need that.) And a
+     * crowd falls silent as the listener enters its box: for a source to stand in, clear this flag
+     * and set qevAudioSourceProperty_Radius. */
     qevAudioSourceFlag_Shape = 0x2,
     qevAudioSourceFlag_DirectPaths = 0x4,
     qevAudioSourceFlag_IndirectPaths = 0x8,
     qevAudioSourceFlag_OwnOutput = 0x10,  /* it is heard through qevAudio_SourceReadWrite alone */
-    qevAudioSourceFlag_Parametric = 0x20, /* its reverberation may be parametric, */
-    /* or rendered by convolution. Clear this one for VR, or any first-person listener: the direct
-     * sound of a convolved pair follows a turning head after about 0.1 s, that of a parametric one
-     * after 20 to 30 ms. Clear it for short sounds too: a single one from a new or reset source is
-     * over before its impulse response is there, and has no reverberation. */
+    qevAudioSourceFlag_Parametric = 0x20, /* its reverberation may be parametric */
+    /* Its reverberation may be rendered by convolution. Clear this flag for VR, or any first-person
+     * listener: the direct sound of a convolved pair follows a turning head after about 0.1 s, that
+     * of a parametric one after 20 to 30 ms. Clear it for short sounds too: a single one from a new
+     * or reset source is over before its impulse response is there, and has no reverberation. */
     qevAudioSourceFlag_Convolution = 0x40,
     qevAudioSourceFlag_Directivity = 0x80,
     qevAudioSourceFlag_PropagationDelay = 0x100,
@@ -1315,8 +1316,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceGetUserData(qevAudioSource source, v
  * With the flag PropagationDelay it arrives after its travel time, up to 0.2 s. That is 69 m, and
  * beyond there is no Doppler shift. Without DirectPaths parametric reverberation doesn't wait for
  * that. The delay follows motion faster than 1.7 m/s only if the velocities of source and listener
- * are set. When the two are more than 17 m nearer after an update, as after a jump, it is right at
- * once; when they are farther apart, it grows by 5 ms a second. */
+ * are set. After a jump that brings the two more than 17 m nearer it is right at once; after one
+ * that takes them apart, it grows by 5 ms a second. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceWrite(qevAudioSource source,
                                                   const qevAudioBuffer* input);
 QEV_AUDIO_API qevAudioResult qevAudio_SourceWriteInterleaved(qevAudioSource source,
