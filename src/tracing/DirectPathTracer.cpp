@@ -19,9 +19,17 @@ static_assert(binCount >= 1 && binCount <= DirectIR::maxBinCount);
 constexpr int blockingSurfaceCount = 20;
 constexpr float blockingThroughput = 1e-6f;
 
+/// The slower of two speeds if they go the same way, and else 0.
+float sharedSpeed(float a, float b) {
+    if (!(a * b > 0.0f)) return 0.0f;
+    return std::abs(a) < std::abs(b) ? a : b;
+}
+
 /// Over the rays of one member, or of all.
 struct RaySums {
     void add(const RaySums& member) {
+        nearestSpeed = minLength < FLT_MAX ? sharedSpeed(nearestSpeed, member.nearestSpeed)
+                                           : member.nearestSpeed;
         minLength = std::min(minLength, member.minLength);
         energy += member.energy;
         energyTimesSpeed += member.energyTimesSpeed;
@@ -32,13 +40,17 @@ struct RaySums {
         summary.minDistance = minLength < FLT_MAX ? minLength * unitScale : 0.0f;
         summary.minDelay = summary.minDistance * inverseSpeed;
         // A game that divides by a frame time of 0 hands in velocities that aren't finite.
-        const float ratio = energyTimesSpeed / energy * unitScale * inverseSpeed;
-        summary.dopplerRatio = energy > silentEnergy && std::isfinite(ratio) ? ratio : 0.0f;
+        const float speed = energy > silentEnergy ? energyTimesSpeed / energy : nearestSpeed;
+        const float ratio = speed * unitScale * inverseSpeed;
+        summary.dopplerRatio = std::isfinite(ratio) ? ratio : 0.0f;
         summary.delayOffset = summary.dopplerOffset = 0.0f;
         summary.pathFlags = pathFlags;
     }
 
     float minLength = FLT_MAX;
+    /// At which the ends of the shortest ray part. Of all members, what they share: what stands
+    /// still beside a car must not sound as if it drove off.
+    float nearestSpeed = 0.0f;
     float energy = 0.0f;
     float energyTimesSpeed = 0.0f; ///< at which the two part, in scene units per second
     uint32_t pathFlags = 0;        ///< 0 until a ray arrives
@@ -105,7 +117,7 @@ public:
             shareAmongMembers(pair, request.cluster.memberCount);
         } else {
             pair.reset();
-            sums = {.minLength = sums.minLength};
+            sums = {.minLength = sums.minLength, .nearestSpeed = sums.nearestSpeed};
         }
         sums.writeTo(pair, scene_.unitScale, medium_.inverseSpeed);
     }
@@ -183,7 +195,11 @@ private:
 
     void follow(const DirectRay& ray, Member& member) const {
         RaySums& sums = member.sums;
-        sums.minLength = std::min(sums.minLength, ray.length);
+        const float speed = dot3(member.source.velocity - listener_.velocity, ray.direction);
+        if (ray.length < sums.minLength) {
+            sums.minLength = ray.length;
+            sums.nearestSpeed = speed;
+        }
         if (!ray.carriesSound()) return;
 
         // The inverse-square law, without its pole.
@@ -200,8 +216,7 @@ private:
         const float allBands = sum(energy);
         sums.pathFlags |= pathFlag;
         sums.energy += allBands;
-        sums.energyTimesSpeed +=
-            allBands * dot3(member.source.velocity - listener_.velocity, ray.direction);
+        sums.energyTimesSpeed += allBands * speed;
 
         if (!member.record) return;
         DirectionHarmonics<L> harmonics(ray.direction);

@@ -361,12 +361,30 @@ TEST(DirectPathTracer, TheDopplerShiftFollowsTheSpeedAtWhichTheTwoPart) {
                  {{50, 0, 0}, {0, 0, 34.3f}, -0.1f},
                  {{0, 0, INFINITY}, {}, 0},
                  {{}, {NAN, 0, 0}, 0}};
-    for (const auto& c : cases) {
+    for (const bool isHidden : {false, true})
+        for (const auto& c : cases) {
+            DirectScene t;
+            t.scene->unitScale = 0.01f;
+            if (isHidden) t.addWall(100, 0);
+            t.addSource({0, 0, 200})->velocity = c.source * 100.0f;
+            t.listener->velocity = c.listener * 100.0f;
+            EXPECT_NEAR(t.trace().dopplerRatio, c.ratio, 1e-6f);
+            EXPECT_EQ(t.trace().pathFlags == 0, isHidden);
+        }
+}
+
+/// What stands still next door must not sound as if it drove off with a car.
+TEST(DirectPathTracer, HiddenSourcesHaveTheDopplerShiftThatTheyShare) {
+    for (const auto& [speed, ratio] :
+         {std::pair{34.3f, 0.1f}, {17.15f, 0.05f}, {0.0f, 0.0f}, {-17.15f, 0.0f}}) {
         DirectScene t;
-        t.scene->unitScale = 0.01f;
-        t.addSource({0, 0, 200})->velocity = c.source * 100.0f;
-        t.listener->velocity = c.listener * 100.0f;
-        EXPECT_NEAR(t.trace().dopplerRatio, c.ratio, 1e-6f);
+        t.addWall(1, 0);
+        t.addMesh(meshes::box({-9, -9, -9}, {9, 9, 9})); // sources only share a room
+        auto *car = t.addSource({0, 0, 2}), *other = t.addSource({0, 0, 2});
+        t.trace(); // they become a pair while they stand still
+        car->velocity = {0, 0, 34.3f};
+        other->velocity = {0, 0, speed};
+        EXPECT_NEAR(t.trace().dopplerRatio, ratio, 1e-6f);
     }
 }
 
