@@ -23,7 +23,9 @@ public:
     void initialize(const Configuration& configuration);
 
     /// Takes effect with the next block.
-    void setTarget(float delay, float rate) { delay_.setTarget(delay, rate); }
+    void setTarget(float delay, float rate, float moved = 0.0f) {
+        delay_.setTarget(delay, rate, moved);
+    }
     float currentDelay() const { return delay_.current(); }
     /// Fades over to the target in place of a glide, and skips the sound that lies between.
     void jumpToTarget();

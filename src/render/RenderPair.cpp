@@ -67,14 +67,18 @@ void RenderPair::removeEntry(uint32_t index) {
     sources.removeAt(index);
 }
 
-void RenderPair::setPreDelay(float delay, float rate, float supersonicFall) {
+void RenderPair::setPreDelay(float delay, float rate, const Approach& approach) {
     delay = delay > 0.0f ? std::min(delay, tuning::maxPreDelay) : 0.0f;
-    const bool falls = supersonicFall > 0.0f && delay < preDelay.currentDelay();
+    const float late = preDelay.currentDelay() - delay;
+    const bool outranSound = approach.least > approach.timeStep && late > 0.0f;
     // Any other rate beyond that of sound would play it backwards, or skip that of a source which
-    // hasn't moved.
-    const bool canFollow = std::abs(rate) < 1.0f || (falls && rate < 0.0f);
-    preDelay.setTarget(delay, canFollow ? rate : 0.0f);
-    if (falls && supersonicFall > tuning::minPreDelayJump) preDelay.jumpToTarget();
+    // hasn't moved. Beyond the longest delay there is nothing to follow.
+    const bool canFollow =
+        delay < tuning::maxPreDelay && (std::abs(rate) < 1.0f || (outranSound && rate < 0.0f));
+    preDelay.setTarget(delay, canFollow ? rate : 0.0f, -approach.mean);
+    // A slower source may have been followed all the way, by its velocity.
+    if (approach.least > tuning::minPreDelayJump && (outranSound || late > tuning::minPreDelayJump))
+        preDelay.jumpToTarget();
 }
 
 void RenderPair::jumpToMode(Mode newMode) {

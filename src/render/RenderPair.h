@@ -46,11 +46,16 @@ struct RenderPair {
     void dropSource(const SourceRenderState& source);
     void dropAllSources();
 
-    /// The delay in seconds, its rate in seconds per second, and by how many seconds it has fallen
-    /// if all sources came nearer faster than sound. A glide would then keep the pair late for half
-    /// a minute, so the delay follows them, and after a jump falls at once. It only ever grows by a
+    /// By how many seconds the sources' travel times have fallen since the last update.
+    struct Approach {
+        float least;
+        float mean;
+        float timeStep; ///< seconds since then
+    };
+    /// The delay in seconds, and its rate in seconds per second. A glide would keep the pair late
+    /// for half a minute after a jump, so the delay then falls at once. It only ever grows by a
     /// glide: all else would repeat what has just been heard.
-    void setPreDelay(float delay, float rate, float supersonicFall);
+    void setPreDelay(float delay, float rate, const Approach& approach);
 
     void jumpToMode(Mode newMode);
     /// Starts a cross-fade unless that is the target already. True if the mode's way of rendering

@@ -2,6 +2,7 @@
 #include <cfloat>
 #include <cmath>
 #include <mutex>
+#include <optional>
 #include <span>
 
 #include "render/PairPaths.h"
@@ -82,15 +83,14 @@ private:
     void removeOldPairs();
     void findRenderPairs();
     void makeMissingPairs();
-    void setPreDelay(size_t index, RenderPair& renderPair, float supersonicFall);
+    void setPreDelay(size_t index, RenderPair& renderPair, const RenderPair::Approach& approach);
     void computeSourceGains();
     void turnHead();
     void makeBusDelay();
     void handOverListener();
     void findSourceStates();
     void handOverPair(size_t index, std::span<const Member> members);
-    float feed(RenderPair& renderPair, const Member& member);
-    float supersonicFall(float metres) const;
+    std::optional<float> feed(RenderPair& renderPair, const Member& member);
     void setEarResponses();
 
     Renderer& renderer_;
@@ -148,19 +148,19 @@ void Renderer::ListenerUpdate::makeMissingPairs() {
         made = makeShared<RenderPair>(renderer_.format_, listener_.sampleRate,
                                       listener_.layout.channelCount());
         made->perSource = pairs_[p]->isForcedPartitioned;
-        setPreDelay(p, *made, 0.0f);
+        setPreDelay(p, *made, {});
         made->preDelay.reset(); // a glide up from 0 would keep it out of tune for seconds
     }
 }
 
 /// Without the travel time the direct sound comes at once, and reflections keep their distance.
 void Renderer::ListenerUpdate::setPreDelay(size_t index, RenderPair& renderPair,
-                                           float supersonicFall) {
+                                           const RenderPair::Approach& approach) {
     const DirectIR& direct = pairs_[index]->directIR;
     if (clusters_[index].flags & qevAudioSourceFlag_PropagationDelay)
-        renderPair.setPreDelay(direct.minDelay, direct.dopplerRatio, supersonicFall);
+        renderPair.setPreDelay(direct.minDelay, direct.dopplerRatio, approach);
     else
-        renderPair.setPreDelay(0.0f, 0.0f, supersonicFall);
+        renderPair.setPreDelay(0.0f, 0.0f, approach);
 }
 
 void Renderer::ListenerUpdate::computeSourceGains() {
@@ -251,11 +251,22 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
     // The background half makes all changes of mode. A source's own output has no bus for paths.
     if (isNew) renderPair.jumpToMode(renderPair.perSource ? Mode::partitioned : Mode::binned);
 
-    // They share one delay, so only what all of them do can outrun sound.
-    float approach = FLT_MAX;
-    for (const Member& member : members)
-        approach = std::min(approach, member.state ? feed(renderPair, member) : 0.0f);
-    setPreDelay(index, renderPair, supersonicFall(approach));
+    // They share one delay, so it only jumps with all of them. Those that join have no say.
+    float least = FLT_MAX, sum = 0.0f, stayed = 0.0f;
+    for (const Member& member : members) {
+        if (!member.state) continue;
+        if (const auto approach = feed(renderPair, member)) {
+            least = std::min(least, *approach);
+            sum += *approach;
+            ++stayed;
+        }
+    }
+    const float inverseSpeed = withBandCount(
+        scene_.bandCount(), [&]<size_t B>() { return scene_.medium<B>().inverseSpeed; });
+    setPreDelay(index, renderPair,
+                {.least = least * inverseSpeed,
+                 .mean = stayed > 0.0f ? sum / stayed * inverseSpeed : 0.0f,
+                 .timeStep = update_.timeStep});
 
     // A pair that leaves convolution needs its direct path before the cross-fade begins.
     if (!renderPair.perSource &&
@@ -264,22 +275,16 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
 }
 
 /// A new sound keeps its attack. One that comes from another pair of this listener fades in, as it
-/// fades out there. Returns by how many metres the source has come nearer while it was in the pair.
-float Renderer::ListenerUpdate::feed(RenderPair& renderPair, const Member& member) {
+/// fades out there. Returns by how many metres the source has come nearer, unless it has just
+/// joined.
+std::optional<float> Renderer::ListenerUpdate::feed(RenderPair& renderPair, const Member& member) {
     SourceRenderState& source = *member.state;
     RenderPairSource* entry = renderPair.findSource(source);
-    if (!entry) entry = renderPair.addSource(source, listener_.hears(source) ? 0.0f : member.gain);
+    const bool joins = !entry;
+    if (joins) entry = renderPair.addSource(source, listener_.hears(source) ? 0.0f : member.gain);
     renderPair.steerSource(*entry, member.gain, listener_.stamp);
-    return std::exchange(entry->distance, member.distance) - member.distance;
-}
-
-/// By how many seconds the travel time falls when a source comes so much nearer in this update; 0
-/// if it was slower than sound.
-float Renderer::ListenerUpdate::supersonicFall(float metres) const {
-    const float inverseSpeed = withBandCount(
-        scene_.bandCount(), [&]<size_t B>() { return scene_.medium<B>().inverseSpeed; });
-    const float fall = metres * inverseSpeed;
-    return fall > update_.timeStep ? fall : 0.0f;
+    const float before = std::exchange(entry->distance, member.distance);
+    return joins ? std::nullopt : std::optional(before - member.distance);
 }
 
 /// The impulse responses from each harmonic to the two ears, which are the HRTF's first channels.

@@ -101,6 +101,40 @@ TEST(DelayFilter, ReadsBandVectorsInBothDirectionsAcrossTheSeam) {
         EXPECT_EQ(output[i][0], std::vector({1.5f, 0.5f, 4.5f, 8.5f, 7.5f})[i]);
 }
 
+/// A source may keep its velocity while it stands still, as in a pause. What counts is how far it
+/// has moved: the target also jumps when another source, which was nearer, leaves.
+TEST(GlidingDelay, FollowsARateThatNoMovementConfirmsOnlyForAWhile) {
+    GlidingDelay delay;
+    delay.setTarget(0.15f, 0);
+    delay.jumpToTarget();
+    const auto stepAfter = [&](int blocks) { // of 0.01 s
+        double step = 0;
+        while (blocks--)
+            step =
+                delay.advance(480, {.sampleRate = 48000, .maxDelay = 0.2f, .maxDelayRate = 0.005f})
+                    .step;
+        return step;
+    };
+    delay.setTarget(0.15f, -0.1f);
+    EXPECT_NEAR(stepAfter(20), 1.1, 1e-6);
+    EXPECT_NEAR(stepAfter(200), 1, 1e-3);
+    EXPECT_NEAR(delay.current(), 0.15f - 0.4f * 0.1f, 1e-4f);
+    delay.setTarget(0.18f, -0.1f, -0.04f);
+    EXPECT_NEAR(stepAfter(20), 1.1, 1e-6);
+}
+
+/// Two updates may come between blocks, and at the point of passing the rate is nearly 0.
+TEST(GlidingDelay, FollowsASourceThatHasJustPassed) {
+    GlidingDelay delay;
+    delay.setTarget(0.01f, 0);
+    delay.jumpToTarget();
+    delay.setTarget(0.01f, 1e-5f, -2e-5f);
+    delay.setTarget(0.011f, 0.05f, 0.001f);
+    const GlidingDelay::Limits limits{
+        .sampleRate = 48000, .maxDelay = 0.2f, .maxDelayRate = 0.005f};
+    EXPECT_NEAR(delay.advance(480, limits).step, 0.95, 1e-6);
+}
+
 TEST(GlidingDelay, MovesWithinItsLimits) {
     const GlidingDelay::Limits limits{.sampleRate = 48000, .maxDelay = 0.2f, .maxDelayRate = 0.5f};
     const struct {
@@ -109,7 +143,7 @@ TEST(GlidingDelay, MovesWithinItsLimits) {
     } cases[] = {
         {"as fast as allowed", 0.0f, 0.1f, 0.0f, 0.005f},
         {"half of a short way", 0.1f, 0.098f, 0.0f, 0.099f},
-        {"all of the last half sample", 0.1f, 0.10001f, 0.8f, 0.10001f},
+        {"all of the last half sample", 0.1f, 0.10001f, 0.0f, 0.10001f},
         {"with a fast source, wherever the target is", 0.1f, 0.0f, 0.8f, 0.108f},
         {"never beyond the longest delay", 0.198f, 1.0f, 0.8f, 0.2f},
         {"not at all when it would fall below 0", 0.004f, 0.0f, -0.8f, 0.004f},

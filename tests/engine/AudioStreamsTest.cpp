@@ -290,18 +290,24 @@ TEST(Hearing, ASoundStillArrivesWhenItsSourceHasGone) {
     }
 }
 
-TEST(Hearing, ADelayFallsAtOnceAfterAJumpFasterThanSound) {
+/// Also when a source from elsewhere joins it in that update.
+TEST(Hearing, ADelayFallsAtOnceAfterAJump) {
     const struct {
         float from, to, seconds, heardFrom;
-    } cases[] = {{60, 2, 0.05f, 2}, {60, 2, 0, 2},    {60, 45, 0.05f, 60},
-                 {60, 2, 0.2f, 60}, {60, 2, 0.1f, 2}, {2, 60, 0.05f, 2}};
-    for (const auto& [from, to, seconds, heardFrom] : cases) {
+        bool isJoined = false;
+    } cases[] = {{60, 2, 0.05f, 2},      {60, 2, 0, 2},       {60, 2, 0.2f, 2}, {60, 2, 2, 2},
+                 {60, 2, 0.2f, 2, true}, {60, 45, 0.05f, 60}, {2, 60, 0.05f, 2}};
+    for (const auto& [from, to, seconds, heardFrom, isJoined] : cases) {
         OpenAir s;
+        s.addMesh(meshes::box({-90, -90, -90}, {90, 90, 90}));
         s.source->transform.translation = {0, 0, -from};
+        auto* other = isJoined ? s.addSource({from, 0, 0}) : nullptr;
         s.update();
         s.play(s.source, s.listener, Samples(24000));
         s.source->transform.translation = {0, 0, -to};
+        if (other) other->transform.translation = {0, 0, -to};
         s.update(seconds);
+        ASSERT_EQ(s.syncCopy().pairs.size(), 1u);
         s.play(s.source, s.listener, Samples(480));
         EXPECT_NEAR(onset(s.play(s.source, s.listener, impulse(12000))[0], 0, 1e-4f),
                     heardFrom * 139.5, 50) // 0.5 % of the longest delay, while the pulse travels
@@ -330,6 +336,52 @@ TEST(Hearing, ADelayFollowsWhatComesNearerFasterThanSound) {
     EXPECT_NEAR(onset(s.play(s.source, s.listener, impulse(12000))[0], 0, 1e-4f), 279, 480);
 }
 
+/// Of a sine, between its first and its last rise through 0.
+double hertz(std::span<const float> samples) {
+    double first = 0, last = 0;
+    int periods = -1;
+    for (size_t n = 1; n < samples.size(); ++n) {
+        if (!(samples[n - 1] < 0 && samples[n] >= 0)) continue;
+        last = double(n) - samples[n] / (samples[n] - samples[n - 1]);
+        if (++periods == 0) first = last;
+    }
+    return periods * rate / (last - first);
+}
+
+/// A car passes 10 m ahead of the listener. Its shift changes by up to 0.7 % from one update to the
+/// next, and is heard a block later.
+TEST(Hearing, APassingCarStaysInTune) {
+    constexpr float speed = 24, soundSpeed = 344;
+    OpenAir s;
+    s.source->velocity = {speed, 0, 0};
+    const Samples sound = sine(960);
+    for (int step = -100; step <= 100; ++step) {
+        const Vector4 place(speed * float(step) * 0.02f, 0, -10);
+        s.source->transform.translation = place;
+        s.update(0.02f);
+        const auto heard = s.play(s.source, s.listener, sound);
+        const float approach = -speed * place.x() / std::sqrt(dot3(place, place));
+        if (step > -90) { // its first sound has arrived
+            EXPECT_NEAR(hertz(heard[0]), 1000 * (1 + approach / soundSpeed), 20) << step;
+        }
+    }
+}
+
+/// At 60 m it stands still while the sound runs on.
+TEST(Hearing, ACarKeepsItsDopplerShiftThroughAPause) {
+    OpenAir s;
+    s.source->velocity = {0, 0, 40};
+    const auto heardAt = [&](float metres, float seconds) {
+        s.source->transform.translation = {0, 0, -metres};
+        s.update(seconds);
+        return hertz(s.play(s.source, s.listener, sine(960))[0]);
+    };
+    heardAt(61, 0.02f);
+    for (int update = 0; update < 100; ++update) heardAt(60, 0);
+    for (int update = 1; update < 50; ++update) heardAt(60 - 0.8f * float(update), 0.02f);
+    EXPECT_NEAR(heardAt(20, 0.02f), 1000 * (1 + 40 / 344.0), 5);
+}
+
 /// It would repeat what has just been heard.
 TEST(Hearing, ADelayThatHasYetToGrowDoesntJumpUp) {
     OpenAir s;
@@ -341,6 +393,19 @@ TEST(Hearing, ADelayThatHasYetToGrowDoesntJumpUp) {
         s.play(s.source, s.listener, Samples(480));
     }
     EXPECT_NEAR(onset(s.play(s.source, s.listener, impulse(12000))[0], 0, 1e-4f), 279, 10);
+}
+
+TEST(Hearing, ADelayThatHasYetToGrowFallsAtOnceWhenTheSourceIsNearerThanThat) {
+    OpenAir s;
+    s.source->transform.translation = {0, 0, -20};
+    s.update();
+    s.play(s.source, s.listener, Samples(9600));
+    for (const float metres : {60.0f, 10.0f}) {
+        jumpTo(metres, s.source);
+        s.update();
+        s.play(s.source, s.listener, Samples(960));
+    }
+    EXPECT_NEAR(onset(s.play(s.source, s.listener, impulse(12000))[0], 0, 1e-4f), 1395, 10);
 }
 
 TEST(Hearing, ASilentSourceThatJumpsLeavesItsNeighboursAlone) {
