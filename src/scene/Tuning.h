@@ -56,6 +56,8 @@ constexpr float clusterSplitAngle = 12.0f; ///< degrees
 constexpr float clusterAngleFactor = 4.0f; ///< where direct paths aren't heard
 constexpr float clusterJoinLevels = 1.8f;  ///< of a source's energy to the mean, or the inverse
 constexpr float clusterSplitLevels = 2.0f;
+constexpr float clusterJoinSpeed = 7.0f;    ///< metres per second from the members' mean velocity
+constexpr float clusterJoinSkip = 0.02f;    ///< seconds between the delays of a source's two pairs
 constexpr float roomBoxResponseTime = 5.0f; ///< seconds after which 1 % of an old room box is left
 
 // Impulse responses, in seconds

@@ -70,6 +70,7 @@ struct PropagationPair {
     math::Range<math::Vector4> roomBox;
     /// The mean of how the members sound, as `SourceClusters` compares them.
     math::Vector4 levels;
+    math::Vector4 velocity; ///< the members' mean, in scene units per second
     DirectIR directIR;
     /// It died in a light refresh and waits for the next full update.
     bool isPendingRemoval = false;

@@ -1,5 +1,6 @@
 #include "scene/pairs/SourceClusters.h"
 
+#include <cmath>
 #include <numbers>
 
 #include "scene/Tuning.h"
@@ -99,17 +100,39 @@ bool areAlike(Vector4 a, Vector4 b, float factor) {
     return maskBits((a <= b * factor) & (b <= a * factor)) == 0xF;
 }
 
+/// Members share one delay. Whether a source can take it over without being out of tune, as the
+/// delay brings the Doppler shift, and without a skip when it comes from another pair.
+///
+/// Members stay, however fast: a velocity that a game takes from positions is 0 whenever these
+/// haven't changed since the last update, and pairs would form anew all the time.
+bool canTakeDelay(const PairUpdate& update, const PropagationSource& source,
+                  const PropagationPair* from, const PropagationPair& to) {
+    if (!(source.flags & qevAudioSourceFlag_PropagationDelay) ||
+        !(source.flags & qevAudioSourceFlag_DirectPaths) ||
+        !update.scene.settings.has(qevAudioContextFlag_DirectPaths))
+        return true; // no direct sound is delayed
+    const Vector4 drift = (source.velocity - to.velocity) * update.scene.unitScale;
+    if (dot3(drift, drift) > tuning::clusterJoinSpeed * tuning::clusterJoinSpeed) return false;
+    const auto delay = [](const PropagationPair& pair) {
+        return std::min(pair.directIR.minDelay, tuning::maxPreDelay);
+    };
+    return !from || std::abs(delay(*from) - delay(to)) <= tuning::clusterJoinSkip;
+}
+
 /// A pair without members keeps its boxes and levels.
 void summarize(const PairUpdate& update, PropagationPair& pair) {
     if (pair.sources.isEmpty()) return;
     math::Range<Vector4> bounds = math::emptyBox();
-    Vector4 levels;
+    Vector4 levels, velocity;
     for (const PairSource& member : pair.sources) {
+        const PropagationSource& source = update.recordOf(member);
         grow(bounds, member.data->worldBox);
-        levels += levelsOf(update.recordOf(member), member.directEnergy);
+        levels += levelsOf(source, member.directEnergy);
+        velocity += source.velocity;
     }
     pair.bounds = bounds;
     pair.levels = levels / float(pair.sources.size());
+    pair.velocity = velocity / float(pair.sources.size());
     pair.roomBox = MemberRooms(pair).mean();
 }
 
@@ -283,7 +306,8 @@ PropagationPair* SourceClusters::findSourceCluster(const PairUpdate& update,
         for (; fitting; fitting &= fitting - 1) {
             PropagationPair* pair = four.pairs[std::countr_zero(unsigned(fitting))];
             if (pair != present && (!found || pair->poolIndex < found->poolIndex) &&
-                areAlike(levels, pair->levels, tuning::clusterJoinLevels))
+                areAlike(levels, pair->levels, tuning::clusterJoinLevels) &&
+                canTakeDelay(update, record, present, *pair))
                 found = pair;
         }
     }

@@ -167,6 +167,53 @@ TEST_F(Pairs, SourcesJoinAndPartAtDifferentLevels) {
     }
 }
 
+/// A game that takes velocities from its positions finds 0 in frames without a step of its physics.
+TEST_F(Pairs, TakeNoneThatMovesUnlikeThemButKeepTheirMembers) {
+    addCube(20);
+    addListener();
+    addSource(atAngle(0));
+    GeometricAudioSource* car = addSource(atAngle(2));
+    for (const auto& [speed, pairs] : {std::pair{10.0f, 2u}, {0.0f, 1u}, {10.0f, 1u}}) {
+        car->velocity = {0, 0, speed};
+        update();
+        EXPECT_EQ(livePairs(), pairs) << speed;
+    }
+}
+
+TEST_F(Pairs, TakeWhateverMovesWhereNoDirectSoundIsDelayed) {
+    addCube(20);
+    addListener();
+    GeometricAudioSource *still = addSource(atAngle(0)), *car = addSource(atAngle(2));
+    car->velocity = {0, 0, 10};
+    for (const auto flag : {qevAudioSourceFlag_PropagationDelay, qevAudioSourceFlag_DirectPaths}) {
+        for (GeometricAudioSource* source : {still, car}) source->flags &= ~flag;
+        updateTimes(2);
+        EXPECT_EQ(livePairs(), 1u) << flag;
+        for (GeometricAudioSource* source : {still, car}) source->flags |= flag;
+        car->transform.translation = atAngle(90); // and they part
+        update();
+        car->transform.translation = atAngle(2);
+        updateTimes(2);
+        EXPECT_EQ(livePairs(), 2u);
+    }
+}
+
+/// 10 m apart in depth. From 69 m on, all have the longest delay.
+TEST_F(Pairs, JoinUnlessAMemberWouldSkip) {
+    addCube(300);
+    addListener();
+    GeometricAudioSource *first = addSource(), *second = addSource();
+    for (const auto& [metres, pairs] : {std::pair{50.0f, 2u}, {80.0f, 1u}}) {
+        first->transform.translation = atAngle(0, metres);
+        second->transform.translation = atAngle(20, metres + 10);
+        update();
+        EXPECT_EQ(livePairs(), 2u);
+        second->transform.translation = atAngle(2, metres + 10);
+        updateTimes(2);
+        EXPECT_EQ(livePairs(), pairs) << metres;
+    }
+}
+
 TEST_F(Pairs, AreOnlyForSourcesWithTheSameKindsOfSound) {
     addCube(10);
     addListener();
