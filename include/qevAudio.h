@@ -1317,7 +1317,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceGetUserData(qevAudioSource source, v
  * beyond there is no Doppler shift. Without DirectPaths parametric reverberation doesn't wait for
  * that. The delay follows motion faster than 1.7 m/s only if the velocities of source and listener
  * are set. After a jump that brings the two more than 17 m nearer it is right at once; after one
- * that takes them apart, it grows by 5 ms a second. */
+ * that takes them apart, that can take half a minute. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceWrite(qevAudioSource source,
                                                   const qevAudioBuffer* input);
 QEV_AUDIO_API qevAudioResult qevAudio_SourceWriteInterleaved(qevAudioSource source,
