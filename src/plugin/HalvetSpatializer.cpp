@@ -109,10 +109,10 @@ void placeListener(const HostPlacement& placement) {
 
 /// False when the context can't be had for blocks of this length.
 bool takeVoice(EffectData& data, const UnityAudioEffectState& state, int frames) {
-    constexpr int voices = 64;
     if (data.blockLength != frames || !s_xaq_globals.isInitialised()) {
         data.blockLength = frames;
-        if (initialiseContext(int(state.sampleRate), frames, voices, ClientType_Effects))
+        if (initialiseContext(int(state.sampleRate), frames, unlimitedVoiceCount(),
+                              ClientType_Effects))
             return false;
         gDefaultDSPBufferSize = frames;
     }

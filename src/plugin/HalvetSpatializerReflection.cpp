@@ -35,7 +35,7 @@ constexpr HostParameterDefinition parameters[Parameter_Count] = {
     {"Voice Limit", "", "Voice Limit", 1, 1024, 64},
 };
 
-std::atomic<int> instances = 0;
+int instances = 0; ///< The layer's lock guards it.
 
 struct EffectData {
     EffectParameters<Parameter_Count> parameters{HalvetSpatializerReflection::parameters};
@@ -96,9 +96,9 @@ int create(UnityAudioEffectState* state) {
 int release(UnityAudioEffectState* state) {
     const std::unique_ptr<EffectData> data(dataOf(state));
     state->effectData = nullptr;
+    const std::lock_guard lock(s_xaq_globals.lock);
     if (!data || --instances > 0) return 0;
     // Nobody plays the tails that are left. The next room would begin with them.
-    const std::lock_guard lock(s_xaq_globals.lock);
     reflectionSystemEnabled = false;
     s_xaq_globals.voices.endTails();
     s_xaq_globals.roomIsPlayed = false; // unless scripts have streams, from their next block on

@@ -23,9 +23,7 @@ qevAudioResult DYX_Unity_InitializeInternalContext(int sampleRate, int bufferLen
 }
 
 qevAudioResult BRYK_InitAmbisonics(int sampleRate, int bufferLength) {
-    // The mixer's sounds may come later, and need as many as they were promised.
-    const int voices = std::clamp(voiceLimit.load(), scriptVoices, VoicePool::kMost);
-    return initialiseContext(sampleRate, bufferLength, voices, ClientType_Scripts);
+    return initialiseContext(sampleRate, bufferLength, unlimitedVoiceCount(), ClientType_Scripts);
 }
 
 float* DYX_AllocBuffer(int count, float** samples) {

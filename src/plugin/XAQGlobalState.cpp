@@ -1,7 +1,5 @@
 #include "plugin/XAQGlobalState.h"
 
-#include <algorithm>
-
 #include "api/sounds/SoundContext.h"
 
 XAQGlobalState& s_xaq_globals = *new XAQGlobalState;

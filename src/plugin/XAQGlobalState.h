@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <bitset>
 #include <mutex>
 #include <optional>
@@ -59,6 +60,10 @@ private:
 
 /// Never destroyed: the mixer may still play while the process ends.
 extern XAQGlobalState& s_xaq_globals;
+
+/// How many voices a context has that isn't made for the mixer's limit. The mixer's sounds may come
+/// later, and still find as many as they were promised.
+inline int unlimitedVoiceCount() { return std::clamp(voiceLimit.load(), 64, VoicePool::kMost); }
 
 /// Calls a function on the layer's context, if there is one.
 template <typename... Parameters, typename... Arguments>

@@ -387,6 +387,12 @@ TEST_F(ModuleTest, FollowsAHostThatAnnouncedAnotherBlockLength) {
     EXPECT_GT(energy(source.play(sound)), 0);
 }
 
+TEST_F(ModuleTest, KeepsItsLimitOfVoicesWhenTheHostAnnouncedAnotherBlockLength) {
+    FROM(module, voiceLimit) = 128;
+    Source(module, 2 * kFrames).play(sound);
+    EXPECT_TRUE(FROM(module, XAQ_IndexToSpatializerInstance)(127));
+}
+
 TEST_F(ModuleTest, PlaysOnWhenAScriptsStreamEnds) {
     const auto streamOnce = [&] {
         XAQSpatializerInstance* voice = nullptr;
