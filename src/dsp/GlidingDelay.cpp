@@ -15,6 +15,7 @@ void GlidingDelay::setTarget(float delay, float rate, float moved) {
 void GlidingDelay::jumpToTarget() {
     delay_ = target_;
     rate_ = 0.0f;
+    ahead_ = 0.0;
 }
 
 GlidingDelay::Tap GlidingDelay::advance(size_t frames, const Limits& limits) {
@@ -28,7 +29,6 @@ GlidingDelay::Tap GlidingDelay::advance(size_t frames, const Limits& limits) {
     const bool arrives = std::abs(distance) <= 0.5 / limits.sampleRate;
 
     const bool isFast = std::abs(rate_) > limits.maxDelayRate;
-
     double change = std::clamp(arrives ? distance : 0.5 * distance, -maxChange, maxChange);
     if (isFast) {
         constexpr double fullUpTo = 0.2; // seconds of movement

@@ -135,6 +135,19 @@ TEST(GlidingDelay, FollowsASourceThatHasJustPassed) {
     EXPECT_NEAR(delay.advance(480, limits).step, 0.95, 1e-6);
 }
 
+/// The next update may come before a block, too.
+TEST(GlidingDelay, FollowsASourceThatDrivesOffAfterAJump) {
+    GlidingDelay delay;
+    delay.setTarget(0.17f, 0);
+    delay.jumpToTarget();
+    delay.setTarget(0.01f, 0.05f, -0.16f);
+    delay.jumpToTarget();
+    delay.setTarget(0.011f, 0.05f, 0.001f);
+    const GlidingDelay::Limits limits{
+        .sampleRate = 48000, .maxDelay = 0.2f, .maxDelayRate = 0.005f};
+    EXPECT_NEAR(delay.advance(480, limits).step, 0.95, 1e-6);
+}
+
 TEST(GlidingDelay, MovesWithinItsLimits) {
     const GlidingDelay::Limits limits{.sampleRate = 48000, .maxDelay = 0.2f, .maxDelayRate = 0.5f};
     const struct {
