@@ -111,7 +111,7 @@ void placeListener(const HostPlacement& placement) {
 bool takeVoice(EffectData& data, const UnityAudioEffectState& state, int frames) {
     if (data.blockLength != frames || !s_xaq_globals.isInitialised()) {
         data.blockLength = frames;
-        if (initialiseContext(int(state.sampleRate), frames, unlimitedVoiceCount(),
+        if (initialiseContext(int(state.sampleRate), frames, defaultVoiceCount(),
                               ClientType_Effects))
             return false;
         gDefaultDSPBufferSize = frames;

@@ -23,7 +23,7 @@ qevAudioResult DYX_Unity_InitializeInternalContext(int sampleRate, int bufferLen
 }
 
 qevAudioResult BRYK_InitAmbisonics(int sampleRate, int bufferLength) {
-    return initialiseContext(sampleRate, bufferLength, unlimitedVoiceCount(), ClientType_Scripts);
+    return initialiseContext(sampleRate, bufferLength, defaultVoiceCount(), ClientType_Scripts);
 }
 
 float* DYX_AllocBuffer(int count, float** samples) {

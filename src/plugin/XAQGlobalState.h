@@ -63,7 +63,7 @@ extern XAQGlobalState& s_xaq_globals;
 
 /// How many voices a context has that isn't made for the mixer's limit. The mixer's sounds may come
 /// later, and still find as many as they were promised.
-inline int unlimitedVoiceCount() { return std::clamp(voiceLimit.load(), 64, VoicePool::kMost); }
+inline int defaultVoiceCount() { return std::clamp(voiceLimit.load(), 64, VoicePool::kMost); }
 
 /// Calls a function on the layer's context, if there is one.
 template <typename... Parameters, typename... Arguments>
