@@ -12,7 +12,7 @@ BUILD := build/$(if $(filter none,$(SANITIZE)),release,$(SANITIZE))
 CONFIGURE = cmake -S . -B $(BUILD) -G Ninja -DQEV_SANITIZE=$(SANITIZE) -DQEV_WERROR=$(WERROR)
 
 BUILD_PACKAGES := g++ cmake ninja-build libmysofa-dev libenet-dev
-TEST_PACKAGES := libgtest-dev libgmock-dev
+TEST_PACKAGES := libgtest-dev libgmock-dev mono-mcs mono-runtime
 BENCH_PACKAGES := libgtest-dev libbenchmark-dev libzita-convolver-dev libembree-dev
 
 SOURCES = $(shell git ls-files -co --exclude-standard '*.h' '*.c' '*.cpp')
