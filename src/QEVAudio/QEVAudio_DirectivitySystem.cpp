@@ -34,8 +34,8 @@ constexpr float kDirectivityResponse[][kBands] = {
 
 float fromDecibels(float level) { return std::pow(10.0f, level / 20.0f); }
 
-/// The magnitudes of bins 0 to kTaps ÷ 2 at 48 kHz relative to those on axis, with 125 Hz at 1.
-std::array<float, kTaps / 2 + 1> magnitudes(const float* levels) {
+/// The magnitudes of bins 0 to kTaps ÷ 2 relative to those on axis, with 125 Hz at 1.
+std::array<float, kTaps / 2 + 1> magnitudes(const float* levels, int sampleRate) {
     float relative[kBands];
     for (int band = 0; band < kBands; ++band) {
         relative[band] =
@@ -44,7 +44,7 @@ std::array<float, kTaps / 2 + 1> magnitudes(const float* levels) {
     std::array<float, kTaps / 2 + 1> result;
     result[0] = 1.0f;
     for (int k = 1; k <= kTaps / 2; ++k) {
-        const float octave = std::log2(float(k) * (48000.0f / kTaps) / 125.0f);
+        const float octave = std::log2(float(k) * (float(sampleRate) / kTaps) / 125.0f);
         // Above 16 kHz the line through the last two bands goes on.
         const int band = std::min(int(octave), kBands - 2);
         const float level =
@@ -68,7 +68,7 @@ struct Row {
 
 } // namespace
 
-void DirectivitySystem::initialize() {
+void DirectivitySystem::initialize(int sampleRate) {
     static_assert(std::size(kDirectivityResponse) == kAngles);
     fft_ = Fft(Fft::Real, 2 * kTaps);
     for (Samples* buffer : {&filter_, &signal_, &product_}) buffer->resize(2 * kTaps);
@@ -78,7 +78,7 @@ void DirectivitySystem::initialize() {
         const float* levels = kDirectivityResponse[row];
         Samples& filter = filters_[row];
         filter.assign(2 * kTaps, 0.0f);
-        designer.design(magnitudes(levels).data(), filter.data(), kTaps);
+        designer.design(magnitudes(levels, sampleRate).data(), filter.data(), kTaps);
         Dsp::ampMono(filter.data(), filter.data(), kTaps,
                      fromDecibels(levels[0] - kDirectivityResponse[0][0]));
         fft_.forward(filter.data(), filter.data());

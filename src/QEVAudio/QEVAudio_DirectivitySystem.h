@@ -12,8 +12,8 @@ namespace QevHQ {
 /// -180 to 180; their sign doesn't matter.
 class DirectivitySystem {
 public:
-    /// Designs the filters. Call it before the others.
-    void initialize();
+    /// Designs the filters for HRIRs of this rate, at least 16000 Hz. Call it before the others.
+    void initialize(int sampleRate);
 
     /// Filters two HRIRs of n samples, at most 128, in place; what would ring on after n samples is
     /// cut. Shares work buffers between calls: one thread at a time.

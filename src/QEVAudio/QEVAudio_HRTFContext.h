@@ -14,7 +14,7 @@ inline constexpr float kHeadroom = 0.4f;
 
 /// What all voices have in common. Voices read it when they refresh.
 struct HRTFContext {
-    HRTFContext() { directivity.initialize(); }
+    HRTFContext() { directivity.initialize(sampleRate); }
 
     int sampleRate = 48000;
     int blockLength = 1024; ///< Samples that a voice renders at a time.

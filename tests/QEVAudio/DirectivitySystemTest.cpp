@@ -12,7 +12,7 @@ namespace {
 
 class DirectivityTest : public testing::Test {
 protected:
-    DirectivityTest() { directivity.initialize(); }
+    DirectivityTest() { directivity.initialize(48000); }
 
     DirectivitySystem directivity;
 };

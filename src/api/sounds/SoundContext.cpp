@@ -31,7 +31,10 @@ std::unique_ptr<Playback> makePlayback(
     try {
         auto playback = std::make_unique<Playback>(shared, int(configuration.MaxNumSources));
         context.traced.reserveSources(configuration.MaxNumSources);
+        QevHQ::DirectivitySystem directivity;
+        directivity.initialize(shared.sampleRate);
         shared.dataSets.init(shared.sampleRate);
+        shared.directivity = std::move(directivity);
         return playback;
     } catch (...) {
         shared.sampleRate = oldRate;

@@ -1,5 +1,7 @@
 #include <cmath>
+#include <complex>
 #include <functional>
+#include <numbers>
 #include <numeric>
 
 #include "PlainWorld.h"
@@ -91,6 +93,27 @@ TEST(Sounds, OfTalkersAreLoudestWhereTheyFace) {
     const auto [behind, sentFromBehind] = heard(-1, qevAudioEnable_LateReverberation);
     EXPECT_GT(front, 10 * behind); // above 3 kHz a talker is more than 16 dB weaker behind
     EXPECT_GT(sentFromFront, 2 * sentFromBehind);
+}
+
+/// Behind a talker, 3 kHz lie 16.49 dB below those in front, by the octave levels of the talker.
+TEST(Sounds, OfTalkersAreAsDullBehindThemAtEveryRate) {
+    for (const uint32_t rate : {16000, 44100, 48000}) {
+        PlainWorld world;
+        const qevAudioSpatializerContextConfiguration configuration{16, 1, rate, 256};
+        ASSERT_EQ(qevAudio_InitializeContext(world.context, &configuration), qevAudioSuccess);
+        qevAudio_SetAudioSourceFlags(world.context, 0, qevAudioSoundFlag_Directivity);
+        const auto levelAt3kHz = [&](float facingZ) {
+            qevAudio_ResetAudioSource(world.context, 0);
+            qevAudio_SetAudioSourceVectors(world.context, 0, 0, 0, -5, 0, 0, facingZ, 0, 1, 0);
+            world.click();
+            std::complex<double> sum = 0;
+            for (int i = 0; i < world.blockLength; ++i)
+                sum += double(world.left[i]) *
+                       std::polar(1.0, -2 * std::numbers::pi * 3000 / rate * i);
+            return 20 * std::log10(std::abs(sum));
+        };
+        EXPECT_NEAR(levelAt3kHz(-1) - levelAt3kHz(1), -16.49, 0.1) << rate;
+    }
 }
 
 /// The HRTF has two directions: below, a click at tap 0, and above, one at tap 1 with a measured
