@@ -14,7 +14,7 @@ using namespace OladConv;
 
 namespace {
 
-constexpr float kSilence = 0.0056234132f; // −45 dB
+constexpr float kSilence = 3.1622777e-5f; // −90 dB
 
 /// sums += gain × input × response, for all channels of one partition. The transform's own order
 /// takes turns between four real and four imaginary parts.

@@ -11,7 +11,7 @@ namespace QevHQ {
 /// work comes in one burst for each 2048 samples; that is also the delay of the output.
 ///
 /// Responses have half the host's rate. Half of the input's spectrum is the spectrum at half the
-/// rate, so the conversions come free with the transforms. Input blocks below −45 dB count as
+/// rate, so the conversions come free with the transforms. Input blocks below −90 dB count as
 /// silence and cost nothing.
 class OladConvolver {
 public:

@@ -128,10 +128,17 @@ TEST_F(OladConvolverTest, AResponseAfterSilenceHearsNoOldSound) {
     }
 }
 
+TEST_F(OladConvolverTest, HearsQuietSound) {
+    const auto response = tapAt(0, 0);
+    convolver.setIR(&response->header, 0, 0, 1.0f);
+    outputFor(4e-5f);
+    EXPECT_NEAR(outputFor(0.0f), 4e-5f, 4e-7f);
+}
+
 TEST_F(OladConvolverTest, ForgetsWhatIsSilentOrNoNumber) {
     const auto response = tapAt(0, 0);
-    for (const float level : {0.005f, std::numeric_limits<float>::quiet_NaN(),
-                              std::numeric_limits<float>::infinity()}) {
+    for (const float level :
+         {3e-5f, std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
         convolver.reset();
         convolver.setIR(&response->header, 0, 0, 1.0f);
         outputFor(level);
