@@ -86,6 +86,17 @@ private:
     std::array<Samples, Arrival::kBands> gains_;
 };
 
+/// Lets each block of a response begin and end softly. The convolver changes the rate in the
+/// spectrum, where a hard edge rings across the end of the transform: heard as a tick.
+void fadeBlocks(Samples& response) {
+    constexpr int fade = 8;
+    for (int i = 0; i < int(response.size()); ++i) {
+        const int place = i % kBlockSize;
+        const int fromEdge = std::min(place, kBlockSize - 1 - place);
+        response[i] *= float(rise(fromEdge, -1, fade));
+    }
+}
+
 /// Halves have no place for smaller numbers.
 float dropSubnormal(float value) { return std::fabs(value) < 0x1p-14f ? 0.0f : value; }
 
@@ -107,6 +118,7 @@ void write(const char* name, float scale, Renderer& renderer, const std::vector<
     for (int channel = 0; channel < kChannels; ++channel) {
         field[channel] = renderer.render(arrivals, channel);
         field[channel].resize(Partitions * kBlockSize);
+        fadeBlocks(field[channel]);
     }
 
     // The energy of a sound, heard from all sides, is 8 times that of the direct sound. W is stored

@@ -1,10 +1,12 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <numbers>
 
-#include "QEVAudio/reverb/BuiltInRoomResponses.h"
+#include "QEVAudio/reverb/OladConvolver.h"
 #include "QEVAudio/signal/Fft.h"
 #include "QEVAudio/signal/HalfFloats.h"
+#include "math/LargestError.h"
 
 namespace QevHQ {
 namespace {
@@ -84,6 +86,28 @@ TEST(RoomResponses, RingAsLongAsTheirPlaces) {
     check(garage, "ParkingGarage", 2.5);
     // No sound comes from the sky above a forest.
     EXPECT_LT(energy(channel(forest, 3)), 0.2 * energy(channel(forest, 1)));
+}
+
+/// A steady sine of the angular frequency ω obeys x[n + 1] + x[n − 1] = 2 cos(ω) x[n].
+TEST(RoomResponses, LeaveLowTonesWithoutTicks) {
+    constexpr int length = 250000; // longer than any response
+    const double omega = 2 * std::numbers::pi * 110 / (2 * kSampleRate);
+    Samples tone(length), w(length), others(length);
+    for (int i = 0; i < length; ++i) tone[i] = float(std::sin(omega * i));
+
+    const auto& [forest, garage] = builtInRoomResponses;
+    for (const auto* response : {&forest.header, &garage.header}) {
+        OladConvolver convolver(2 * kSampleRate);
+        convolver.setIR(response, 0, 0, 0);
+        convolver.process(tone.data(), {w.data(), others.data(), others.data(), others.data()},
+                          length);
+        LargestError peak, tick;
+        for (int i = length - 5000; i < length - 1; ++i) {
+            peak.add(w[i]);
+            tick.add(w[i + 1] + w[i - 1] - 2 * std::cos(omega) * w[i]);
+        }
+        EXPECT_LT(tick.value(), 0.005 * peak.value()) << response->name;
+    }
 }
 
 } // namespace
