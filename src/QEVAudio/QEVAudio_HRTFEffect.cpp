@@ -54,7 +54,6 @@ void HRTFEffect::setOcclusionGain(float gain, bool atOnce) {
 
 void HRTFEffect::setBlendLength(int samples) {
     blendLength_ = std::min(samples, context_.blockLength);
-    filter_.setBlendLength(blendLength_);
 }
 
 void HRTFEffect::process(const float* input, float* left, float* right,
@@ -76,6 +75,7 @@ void HRTFEffect::process(const float* input, float* left, float* right,
     if (ring) {
         reflections_.writeAmbisonicAcousticPaths(input, frames, fade, *ring);
     }
+    filter_.setBlendLength(fade);
     filter_.process(input, left, right, frames);
     occlusion_.apply(left, right, frames, context_.sampleRate);
     rendering_ = true;

@@ -37,6 +37,9 @@ public:
 
     /// Silent again, without a position and without reflections.
     void reset();
+    /// After a pause: the next block comes from the source's own place, without a fade from the
+    /// last one. The input is kept, so that what still rings goes on.
+    void restart() { rendering_ = false; }
 
     // The source. Changes are heard from the next refresh on.
 
@@ -61,6 +64,9 @@ public:
     /// Without a position, both ears get the input as it is.
     void process(const float* input, float* left, float* right,
                  AmbisonicAcousticPathRingBuffer* ring, int frames, bool update);
+
+    /// Whether this block of input begins to sound after silence, in which the voice has rung out.
+    bool isOnset(const float* input, int frames) const { return filter_.isOnset(input, frames); }
 
     /// Samples for which the voice rings on after its input, but for the delays of the ears.
     int irLength() const { return filter_.irLength(); }
@@ -91,7 +97,7 @@ private:
     HRTFContext& context_;
     const uint32_t jitterSeed_;
     int blendLength_ = 1;
-    bool rendering_ = false; // since the last reset
+    bool rendering_ = false; // since the last reset or restart
 
     InterpolationMethod interpolationMethod_ = InterpolationMethod::Bilinear;
     bool reflectionsEnabled_ = false;

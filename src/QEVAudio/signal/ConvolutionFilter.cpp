@@ -3,14 +3,15 @@
 #include "QEVAudio/signal/Dsp.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace QevHQ {
 
 ConvolutionFilter::ConvolutionFilter(int channels, int taps, int windowLength)
     : fft_(Fft::Real, windowLength),
+      windows_(channels * windowLength),
       channels_(channels),
       exactLength_(windowLength - taps),
-      windows_(channels * windowLength),
       spectra_(channels * windowLength),
       fading_(exactLength_) {
     for (Response& response : responses_) {
@@ -112,6 +113,14 @@ void ConvolutionFilterMono::setIR(const float* left, int leftDelay, const float*
     fill(nextResponse()[0], left, leftDelay);
     fill(nextResponse()[1], right, rightDelay);
     fadeToNextResponse();
+}
+
+bool ConvolutionFilterMono::isOnset(const float* input, int frames) const {
+    const auto isSilent = [](const float* samples, int count) {
+        // What has decayed in a filter may stay subnormal for ever.
+        return Dsp::getPeakLevelMono(samples, count) < std::numeric_limits<float>::min();
+    };
+    return isSilent(windows_.data() + windows_.size() - kTaps, kTaps) && !isSilent(input, frames);
 }
 
 } // namespace QevHQ

@@ -15,7 +15,8 @@ namespace QevHQ {
 /// read that much before the window's end, and where that meets its start, from the window before.
 class ConvolutionFilter {
 public:
-    /// Samples that the fade to a new response takes. It ends with its block at the latest.
+    /// Samples that the fade to a new response takes; 0 for none. It ends with its block at the
+    /// latest.
     void setBlendLength(int samples) { blendLength_ = samples; }
 
     /// Writes the outputs: silence while there is no response. The input's channels follow each
@@ -42,7 +43,8 @@ protected:
 
     bool hasResponse() const { return sounding_ || changed_; }
 
-    Fft fft_; // of a window
+    Fft fft_;         // of a window
+    Samples windows_; // the newest input of each channel
 
 private:
     void takeIn(const float* input, int channelStride, int count);
@@ -54,8 +56,7 @@ private:
     int exactLength_; // of a filtered window; also the most samples that one window takes in
     int blendLength_ = 1;
 
-    Samples windows_; // the newest input of each channel
-    Samples spectra_; // and its transform
+    Samples spectra_; // of the windows
 
     std::array<Response, 2> responses_;
     int current_ = 0;
@@ -74,6 +75,9 @@ public:
     /// Takes kTaps samples for each ear. Delays are clamped to 0..128 samples, or to 0..64 for
     /// blocks of 192.
     void setIR(const float* left, int leftDelay, const float* right, int rightDelay);
+
+    /// Whether this input begins to sound after silence for as long as the filters are.
+    bool isOnset(const float* input, int frames) const;
 
     /// 0 while there is no response.
     int irLength() const { return hasResponse() ? kTaps : 0; }

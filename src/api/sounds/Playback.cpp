@@ -3,7 +3,8 @@
 #include <algorithm>
 
 Playback::Playback(QevHQ::HRTFContext& shared, int soundCount)
-    : silence(shared.blockLength),
+    : pauses(shared.sampleRate / 4 / shared.blockLength + 1), // a quarter of a second
+      silence(shared.blockLength),
       left(shared.blockLength),
       right(shared.blockLength),
       tracedSend(shared.blockLength),

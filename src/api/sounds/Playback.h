@@ -14,6 +14,7 @@ struct Playback {
     Playback(QevHQ::HRTFContext& shared, int soundCount);
 
     std::vector<std::unique_ptr<Sound>> sounds;
+    PauseClock pauses;
 
     // Blocks
     const QevHQ::Samples silence;

@@ -36,6 +36,7 @@ private:
     bool enabled(int feature) const { return context_.enabled[feature]; }
     bool isHeardByRoom() const { return !sound_.has(qevAudioSoundFlag_NoReflections); }
 
+    bool restartAfterPause(const float* input);
     void updateRoom(bool starts);
     void report(qevAudioResult update);
     void prepareVoice();
@@ -67,7 +68,8 @@ qevAudioResult SoundRendering::render(const float* input, float* left, float* ri
         playback_.reflections.drop(frames);
         context_.startNextFrame();
     }
-    const bool starts = input && context_.traced.takeInput(sound_.traced);
+    const bool restarts = restartAfterPause(input);
+    const bool starts = input && (context_.traced.takeInput(sound_.traced) || restarts);
     updateRoom(starts);
 
     prepareVoice();
@@ -86,6 +88,18 @@ qevAudioResult SoundRendering::render(const float* input, float* left, float* ri
     }
     playback_.frame.rendered[index_] = true;
     return outcome_.first();
+}
+
+/// What comes after silence, or after some time in which the sound wasn't rendered, has nothing to
+/// do with where the sound was before. Returns whether there was such a pause.
+bool SoundRendering::restartAfterPause(const float* input) {
+    if (playback_.pauses.startBlock(sound_.renderedUntil)) {
+        sound_.tailSamples = 0; // nor with how loud it was in the room
+    } else if (!input || !sound_.voice.isOnset(input, context_.shared.blockLength)) {
+        return false;
+    }
+    sound_.voice.restart();
+    return true;
 }
 
 void SoundRendering::updateRoom(bool starts) {

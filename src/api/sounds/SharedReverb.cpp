@@ -155,6 +155,7 @@ qevAudioResult mixIn(qevAudioContext_* context, const float* ambisonic, uint32_t
                      bool valid, Output output, const char* function) {
     const ContextCall call(context, valid, function);
     if (call.refusal()) return call.refusal();
+    context->playback->pauses.endTurn(); // hosts may mix in a dry context, too
     if (!context->hasSharedReverb()) return qevAudioError_ReverbDisabled;
 
     const uint32_t bits = SharedReverb(*context, ambisonic).mixInto(output);

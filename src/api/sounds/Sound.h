@@ -1,6 +1,7 @@
 #pragma once
 
 #include "QEVAudio/QEVAudio_HRTFEffect.h"
+#include "api/sounds/PauseClock.h"
 #include "api/sounds/TracedScene.h"
 
 /// One numbered sound of a context. The voice holds the settings that it renders with.
@@ -18,6 +19,7 @@ struct Sound {
     uint32_t flags = 0; ///< qevAudioSoundFlag_*
     uint32_t attenuationMode = 0;
 
+    PauseClock::Time renderedUntil = 0;
     int tailSamples = 0;   ///< For which it still rings without input.
     float sendGain = 0.0f; ///< The voice's reverb send gain in its last block.
 

@@ -41,9 +41,9 @@ struct PlainWorld : PlainHRTF, SoundWorld {
         EXPECT_EQ(qevAudio_SetHRTFDataSetIndex(context, index), qevAudioSuccess);
     }
 
-    /// Renders a block of a sound in which one sample is 1.
+    /// Renders a block of a sound in which one sample is 1. The others are inaudible, but no pause.
     void click(int32_t sound = 0, int sample = 0) {
-        std::vector<float> input(blockLength);
+        std::vector<float> input(blockLength, 1e-9f);
         input[sample] = 1;
         render(sound, input.data());
     }

@@ -167,6 +167,47 @@ TEST(Sounds, AreHeardAtTheirNewPlaceAfterTheUpdatePeriod) {
     }
 }
 
+TEST(Sounds, StartAtTheirOwnPlaceAfterAPause) {
+    const struct {
+        const char* name;
+        int silentBlocks, blocksOfAnother, emptyBlocks;
+    } pauses[] = {{"silence", 1, 0, 0}, {"another plays", 0, 50, 0}, {"nothing plays", 0, 0, 50}};
+    for (const auto& [name, silentBlocks, blocksOfAnother, emptyBlocks] : pauses) {
+        PlainWorld world;
+        world.enable(qevAudioEnable_EarlyReflections);
+        qevAudio_SetAudioSourcePos(world.context, 0, -5, 0, 0);
+        world.click();
+        const std::vector<float> silence(world.blockLength);
+        for (int i = 0; i < silentBlocks; ++i) world.render(0, silence.data());
+        for (int i = 0; i < blocksOfAnother; ++i) world.click(1);
+        for (int i = 0; i < emptyBlocks; ++i) world.mixIn();
+        qevAudio_SetAudioSourcePos(world.context, 0, 5, 0, 0);
+        world.click();
+        EXPECT_EQ(world.leftLag(), PlainWorld::lagFromTheRight) << name;
+    }
+}
+
+/// As a host does whose blocks are longer. While it renders the others, no sound pauses.
+TEST(Sounds, GoOnWhenSeveralBlocksOfEachAreRenderedInARow) {
+    const std::vector<float> input = noise(16 * 256);
+    const auto hear = [&](int sounds) {
+        SoundWorld world(256, sounds);
+        qevAudio_SetSourceUpdatePeriod(world.context, 0);
+        std::vector<float> heard;
+        for (int turn = 0; turn < 4; ++turn) {
+            for (int sound = 0; sound < sounds; ++sound) {
+                qevAudio_SetAudioSourcePos(world.context, sound, float(turn), 0, -1);
+                for (int block = 0; block < 16; ++block) {
+                    world.render(sound, &input[block * 256]);
+                    if (sound == 0) heard.insert(heard.end(), world.left.begin(), world.left.end());
+                }
+            }
+        }
+        return heard;
+    };
+    EXPECT_EQ(hear(1), hear(20));
+}
+
 /// The far ear's gain falls evenly from 1 at the border to 0 at the head, whose radius is 0.078 m.
 /// The sound is at 0.5 m.
 TEST(Sounds, AreShadowedByTheHeadWithinTheirNearField) {

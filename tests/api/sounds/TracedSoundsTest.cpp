@@ -148,6 +148,13 @@ TEST(TracedSounds, AreOccludedFromTheirFirstBlockUnlessTooManyStartAtOnce) {
     for (int sound = 1; sound <= 4; ++sound) playAt(sound, -4);
     qevAudio_ResetAudioSource(world.context, 5);
     EXPECT_GT(playAt(5, -1), 0);
+
+    // Silence is as good as a frame without input.
+    playAt(6, -1);
+    direct(world, 6, std::vector<float>(frames).data());
+    playAt(0, -1);
+    playAt(0, -1);
+    EXPECT_EQ(playAt(6, -4), 0);
 }
 
 TEST(TracedSounds, KeepTheirRadiusHoweverLargeTheirObjectIs) {
