@@ -63,8 +63,12 @@ void SpectrumAnalyzer::processBuffer(const float* input, int frameCount, int inp
     pending_ = std::min(historyLength(), pending_ + count);
 }
 
-template <typename Accumulate>
-void SpectrumAnalyzer::analyseFrames(Accumulate accumulate) {
+float SpectrumAnalyzer::magnitude(complex value) const {
+    const float scale = 1.0f / (kWindowGain * bins());
+    return std::sqrt(std::norm(value)) * scale;
+}
+
+void SpectrumAnalyzer::analyseFrames() {
     const int fftSize = fft_.length();
     const int hop = std::max(1, fftSize - overlap_);
     for (; pending_ >= fftSize; pending_ -= hop) {
@@ -75,29 +79,26 @@ void SpectrumAnalyzer::analyseFrames(Accumulate accumulate) {
             }
             fft_.forwardOrdered(frame_.data(), frame_.data());
             for (int bin = 0; bin < bins(); ++bin) {
-                accumulate(size_t(bin) * channels_ + channel,
-                           complex(frame_[2 * bin], frame_[2 * bin + 1]));
+                const size_t i = size_t(bin) * channels_ + channel;
+                spectrum_[i] = complex(frame_[2 * bin], frame_[2 * bin + 1]);
+                magnitudes_[i] = 0.5f * (magnitude(spectrum_[i]) + magnitudes_[i]);
             }
         }
     }
 }
 
 void SpectrumAnalyzer::getSpectrumMultiChannel(float* magnitudes) {
-    const float scale = 1.0f / (kWindowGain * bins());
-    analyseFrames([&](size_t i, complex value) {
-        magnitudes_[i] = 0.5f * (std::sqrt(std::norm(value)) * scale + magnitudes_[i]);
-    });
+    analyseFrames();
     std::ranges::copy(magnitudes_, magnitudes);
 }
 
 void SpectrumAnalyzer::getSpectrumAmbisonic(const float* coefficients, float* magnitudes) {
-    const float scale = 1.0f / (kWindowGain * bins());
-    analyseFrames([&](size_t i, complex value) { spectrum_[i] = 0.5f * (value + spectrum_[i]); });
+    analyseFrames();
     const complex* channel = spectrum_.data();
     for (int bin = 0; bin < bins(); ++bin) {
         complex sum;
         for (int c = 0; c < channels_; ++c) sum += coefficients[c] * *channel++;
-        magnitudes[bin] = std::sqrt(std::norm(sum)) * scale;
+        magnitudes[bin] = magnitude(sum);
     }
 }
 

@@ -8,9 +8,9 @@ namespace QevHQ {
 /// Measures the spectrum of a signal while it plays, for each channel or, when the channels are an
 /// ambisonic sound field, for one direction in it.
 ///
-/// It looks at frames of `fftSize` samples through a Hamming window. Each new frame counts as much
-/// as all before it. There are fftSize ÷ 2 bins; a sine of amplitude 1 on a bin measures 1 there.
-/// The first bin measures a constant twice, and half the sample rate with it.
+/// It looks at frames of `fftSize` samples through a Hamming window. There are fftSize ÷ 2 bins; a
+/// sine of amplitude 1 on a bin measures 1 there. The first bin measures a constant twice, and half
+/// the sample rate with it.
 class SpectrumAnalyzer {
 public:
     /// Analysers have at least one channel, a size that the transform takes, an overlap from 0 to
@@ -30,12 +30,12 @@ public:
     /// the last frames count, or the first when its number of channels isn't the analyser's.
     void processBuffer(const float* input, int frameCount, int inputChannels);
 
-    // An analyser gives either of these spectra: what one has looked at is lost to the other.
-
-    /// Writes the magnitudes of all channels in the first bin, then in the next.
+    /// Writes the magnitudes of all channels in the first bin, then in the next. Each new frame
+    /// counts as much as all before it.
     void getSpectrumMultiChannel(float* magnitudes);
 
-    /// Writes a magnitude for each bin of the sum of all channels, each times its coefficient.
+    /// Writes a magnitude for each bin of the sum of all channels, each times its coefficient. Only
+    /// the last frame counts.
     void getSpectrumAmbisonic(const float* coefficients, float* magnitudes);
 
     /// The coefficients that listen in a direction: a unit vector with x to the right, y up and z
@@ -44,9 +44,10 @@ public:
                                                float* coefficients);
 
 private:
-    /// Calls accumulate(bin × channels + channel, spectral value) for all frames that are complete.
-    template <typename Accumulate>
-    void analyseFrames(Accumulate accumulate);
+    /// Takes in all frames that are complete.
+    void analyseFrames();
+    /// The amplitude of a sine with this value in the transform.
+    float magnitude(complex value) const;
 
     int historyLength() const { return fft_.length() + overlap_; }
     int bins() const { return fft_.length() / 2; }
@@ -59,8 +60,9 @@ private:
     Samples history_; ///< Interleaved, the newest frame last.
     int pending_;     ///< How many frames of the history still begin or continue a frame.
 
-    Samples magnitudes_;
-    ComplexSamples spectrum_;
+    // By bin, then by channel.
+    Samples magnitudes_;      ///< Smoothed over frames.
+    ComplexSamples spectrum_; ///< Of the last frame: a tone's phase differs from one to the next.
 };
 
 } // namespace QevHQ

@@ -67,27 +67,33 @@ TEST(SpectrumAnalyzer, ANewFrameCountsAsMuchAsAllBefore) {
     EXPECT_THAT(bins, Each(0.0f));
 }
 
+/// From each frame to the next, the sine's phase turns by half.
 TEST(SpectrumAnalyzer, ListensInADirectionOfAnAmbisonicField) {
     const QEV::Vector3<float> source{0.48f, 0.6f, -0.64f};
     float gains[4];
     SpectrumAnalyzer::calculateAmbisonicCoefficients(source, 1, gains);
-    const std::vector<float> wave = sine(32, 1024 * 16);
+    const std::vector<float> wave = sine(33, 1024 * 16);
     std::vector<float> field;
     for (const float x : wave) {
         for (const float gain : gains) field.push_back(gain * x);
     }
-    SpectrumAnalyzer analyzer(4, 1024, 0);
+    SpectrumAnalyzer analyzer(4, 1024, 512);
     std::vector<float> bins(512);
-    for (int i = 0; i < 16; ++i) {
-        analyzer.processBuffer(&field[i * 4096], 1024, 4);
+    for (int i = 0; i < 32; ++i) {
+        analyzer.processBuffer(&field[i * 2048], 512, 4);
         analyzer.getSpectrumAmbisonic(gains, bins.data());
     }
     // The first order hears 1 + cos(angle).
-    EXPECT_NEAR(bins[32], 2.0f, 1e-3f);
+    EXPECT_NEAR(bins[33], 2.0f, 1e-3f);
     float opposite[4];
     SpectrumAnalyzer::calculateAmbisonicCoefficients(source * -1.0f, 1, opposite);
     analyzer.getSpectrumAmbisonic(opposite, bins.data());
-    EXPECT_NEAR(bins[32], 0.0f, 1e-3f);
+    EXPECT_NEAR(bins[33], 0.0f, 1e-3f);
+
+    // The channels' own spectra have taken in the same frames.
+    std::vector<float> channels(4 * 512);
+    analyzer.getSpectrumMultiChannel(channels.data());
+    EXPECT_NEAR(channels[4 * 33], 1.0f, 1e-3f);
 }
 
 TEST(SpectrumAnalyzer, TakesAnyNumberOfChannelsAndFrames) {

@@ -24,7 +24,8 @@ protected:
         EXPECT_EQ(qevAudio_DestroySpectrumAnalyzer(analyzer), qevAudioSuccess);
     }
 
-    /// Enough for one spectrum. Each counts as much as all before it, so the first shows half.
+    /// Enough for one frame. For the channels each counts as much as all before it, so the first
+    /// shows half.
     void hear() {
         constexpr int frames = size + overlap; // pushes out the silence that it begins with
         std::vector<float> field;
@@ -78,7 +79,7 @@ TEST_F(SpectrumAnalyzers, ListenInADirection) {
                   qevAudioSuccess);
         EXPECT_EQ(qevAudio_SpectrumAnalyzerGetSpectrumAmbisonic(analyzer, coefficients, magnitudes),
                   qevAudioSuccess);
-        EXPECT_THAT(magnitudes, isSpectrumOf({0.5f * (1 + cosine)})) << "cosine " << cosine;
+        EXPECT_THAT(magnitudes, isSpectrumOf({1 + cosine})) << "cosine " << cosine;
     }
 }
 
