@@ -13,6 +13,9 @@ namespace QevHQ {
 inline constexpr float kHeadroom = 0.4f;
 
 /// What all voices have in common. Voices read it when they refresh.
+///
+/// One thread at a time uses it, or what renders with it. Different contexts share nothing that
+/// changes, so they need no common lock.
 struct HRTFContext {
     HRTFContext() { directivity.initialize(sampleRate); }
 

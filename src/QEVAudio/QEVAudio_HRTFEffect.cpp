@@ -2,7 +2,6 @@
 
 #include "QEVAudio/signal/Direction.h"
 #include "QEVAudio/signal/Dsp.h"
-#include "QEVAudio/signal/ProcessMutex.h"
 
 #include <algorithm>
 #include <cstring>
@@ -26,7 +25,6 @@ HRTFEffect::HRTFEffect(HRTFContext& context)
     : context_(context), jitterSeed_(uint32_t(std::time(nullptr))), filter_(context.blockLength) {}
 
 void HRTFEffect::reset() {
-    const std::lock_guard lock(gProcessMutex());
     filter_.reset();
     reflections_.reset();
     reflectionsEnabled_ = false;
@@ -58,7 +56,6 @@ void HRTFEffect::setBlendLength(int samples) {
 
 void HRTFEffect::process(const float* input, float* left, float* right,
                          AmbisonicAcousticPathRingBuffer* ring, int frames, bool update) {
-    const std::lock_guard lock(gProcessMutex());
     if (!positioned_) {
         std::copy_n(input, frames, left);
         std::copy_n(input, frames, right);

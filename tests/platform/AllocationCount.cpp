@@ -5,13 +5,16 @@
 #include <cstdint>
 #include <cstdlib>
 #include <new>
+#include <utility>
 
 namespace {
 
 thread_local size_t blocks = 0;
 thread_local size_t newBlocksLeft = SIZE_MAX;
+thread_local const std::function<void()>* callBeforeNew = nullptr;
 
 void* newBlock(size_t size, size_t alignment) {
+    if (const auto* call = std::exchange(callBeforeNew, nullptr)) (*call)();
     if (newBlocksLeft == 0) throw std::bad_alloc();
     --newBlocksLeft;
     void* block;
@@ -25,6 +28,11 @@ size_t AllocationCount::total() { return blocks; }
 
 MemoryShortage::MemoryShortage(size_t blocksLeft) { newBlocksLeft = blocksLeft; }
 MemoryShortage::~MemoryShortage() { newBlocksLeft = SIZE_MAX; }
+
+CallBeforeNew::CallBeforeNew(std::function<void()> call) : call_(std::move(call)) {
+    callBeforeNew = &call_;
+}
+CallBeforeNew::~CallBeforeNew() { callBeforeNew = nullptr; }
 
 void* operator new(size_t size) { return newBlock(size, alignof(std::max_align_t)); }
 void* operator new(size_t size, std::align_val_t alignment) {

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cstddef>
+#include <functional>
 
 /// Counts the blocks that this thread takes from the heap while it lives: with `new`, through the
 /// engine's allocation hooks or straight from malloc, in this program and in the loaded module.
@@ -19,4 +20,15 @@ class MemoryShortage {
 public:
     explicit MemoryShortage(size_t blocksLeft);
     ~MemoryShortage();
+};
+
+/// While it lives, this thread's next `new` first makes a call: in the middle of a step that
+/// allocates.
+class CallBeforeNew {
+public:
+    explicit CallBeforeNew(std::function<void()> call);
+    ~CallBeforeNew();
+
+private:
+    const std::function<void()> call_;
 };

@@ -2,12 +2,10 @@
 
 #include <algorithm>
 #include <array>
-#include <mutex>
 #include <numeric>
 
 #include "QEVAudio/QEVAudio_HRTFContext.h"
 #include "QEVAudio/signal/Dsp.h"
-#include "QEVAudio/signal/ProcessMutex.h"
 #include "QEVAudio/signal/Status.h"
 
 namespace QevHQ {
@@ -36,10 +34,7 @@ AmbisonicStream::AmbisonicStream(const HRTFContext& context, int blockLength, in
     filter_.setBlendLength(std::min(blockLength, kBlendLength));
 }
 
-void AmbisonicStream::reset() {
-    const std::lock_guard lock(gProcessMutex());
-    filter_.reset();
-}
+void AmbisonicStream::reset() { filter_.reset(); }
 
 void AmbisonicStream::setRotation(Vector forward, Vector up) {
     orientation_ = QEV::Matrix3<float>::facing(forward, up);
@@ -83,7 +78,6 @@ int AmbisonicStream::process(const float* input, int channels, int channelStride
         std::fill_n(&field_[ambiXChannel(format_, channel) * frames], frames, 0.0f);
     }
 
-    const std::lock_guard lock(gProcessMutex());
     updateAmbisonicRotation();
     filter_.process(field_.data(), left, right, frames);
     for (float* const ear : {left, right}) Dsp::ampMono(ear, ear, frames, kHeadroom);

@@ -2,7 +2,6 @@
 
 #include "QEVAudio/QEVAudio_HRTFContext.h"
 #include "QEVAudio/signal/Dsp.h"
-#include "QEVAudio/signal/ProcessMutex.h"
 
 #include <algorithm>
 #include <numeric>
@@ -42,14 +41,12 @@ Reverb::Reverb(HRTFContext& context)
 }
 
 void Reverb::reset() {
-    const std::lock_guard lock(gProcessMutex());
     convolver_.reset();
     stream_.reset();
     room_.reset();
 }
 
 void Reverb::process(const float* input, float* left, float* right, int frames) {
-    const std::lock_guard lock(gProcessMutex());
     Room& room = context_.activeRoom();
     const auto [times, levels, directions] =
         room.calculateReverbParameters(context_.listener.position());

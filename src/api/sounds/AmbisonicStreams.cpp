@@ -81,8 +81,9 @@ qevAudioResult qevAudio_ProcessAmbisonicStreamInternalLR(qevAudioContext_* conte
     if (!context || !stream || !input || !left || frames < 0 || channels < 1 ||
         size_t(frames) > stream->left.size())
         return REFUSE("Invalid parameter");
-    const std::lock_guard lock(context->mutex);
-    const ProfiledScope scope(context->profiler);
+    // Whichever context the caller names, the stream hears with the listener and HRTF of its own.
+    const std::lock_guard lock(stream->context.mutex);
+    const ProfiledScope scope(stream->context.profiler);
 
     float* const forLeft = right ? left : stream->left.data();
     float* const forRight = right ? right : stream->right.data();

@@ -1,6 +1,5 @@
 #include "QEVAudio/hrtf/HRTFDataSetFile.h"
 #include "QEVAudio/hrtf/VolumetricHRTF.h"
-#include "QEVAudio/signal/ProcessMutex.h"
 #include "api/sounds/SoundCall.h"
 
 #include <cstdlib>
@@ -42,20 +41,15 @@ qevAudioResult qevAudio_RegisterHRTFDataSet(qevAudioContext_* context, const HRT
     if (!context || !dataSet || !index) return qevAudioError_InvalidParam;
     const ContextCall call(context);
     if (call.refusal()) return call.refusal();
-    return build(__func__, [&] {
-        const std::lock_guard lock(QevHQ::gProcessMutex());
-        return context->shared.dataSets.registerDataSet(dataSet, index);
-    });
+    return build(__func__,
+                 [&] { return context->shared.dataSets.registerDataSet(dataSet, index); });
 }
 
 qevAudioResult qevAudio_SetHRTFDataSetIndex(qevAudioContext_* context, int32_t index) {
     if (!context) return qevAudioError_InvalidParam;
     const ContextCall call(context);
     if (call.refusal()) return call.refusal();
-    return build(__func__, [&] {
-        const std::lock_guard lock(QevHQ::gProcessMutex());
-        return context->shared.dataSets.setDataSetIndex(index);
-    });
+    return build(__func__, [&] { return context->shared.dataSets.setDataSetIndex(index); });
 }
 
 qevAudioResult qevAudio_SetHRTFModeSphericalHarmonicsEnabled(int32_t enabled) {

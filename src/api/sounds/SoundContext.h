@@ -8,7 +8,7 @@
 #include <mutex>
 
 /// Everything behind the calls on numbered sounds. They hold the mutex while they read or change
-/// it, and take the renderer's own after it.
+/// it.
 struct qevAudioContext_ {
     std::recursive_mutex mutex;
 

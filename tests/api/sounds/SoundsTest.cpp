@@ -1,6 +1,7 @@
 #include <cmath>
 #include <complex>
 #include <functional>
+#include <future>
 #include <numbers>
 #include <numeric>
 
@@ -525,6 +526,20 @@ TEST(Sounds, AllocateNothingInABlock) {
         }
         EXPECT_EQ(count.sinceStart(), 0u) << "network: " << network;
     }
+}
+
+/// Whoever allocates may take milliseconds, so the audio thread can't wait for it.
+TEST(Sounds, PlayOnWhileAnotherContextAllocates) {
+    SoundWorld world, other;
+    const std::vector<float> input = noise(1024);
+    std::future<void> block;
+    bool played = false;
+    const CallBeforeNew audioThread([&] {
+        block = std::async(std::launch::async, [&] { world.render(0, input.data()); });
+        played = block.wait_for(std::chrono::seconds(10)) == std::future_status::ready;
+    });
+    EXPECT_EQ(qevAudio_SetHRTFDataSetIndex(other.context, 0), qevAudioSuccess);
+    EXPECT_TRUE(played);
 }
 
 TEST(Sounds, StartAnewWhenTheContextIsInitialisedAgain) {
