@@ -18,7 +18,7 @@ public:
     };
 
     /// Takes orders 1 to 8 and calls of up to `blockLength` frames, whatever the context's own
-    /// block length. The context knows its sample rate by now, and lives longer.
+    /// block length. Reads nothing of the context, which lives longer, before the first call.
     AmbisonicStream(const HRTFContext& context, int blockLength, int order,
                     QevHQ_AmbisonicFormat format);
 

@@ -29,9 +29,10 @@ bool isWithin(int32_t value, int32_t low, int32_t high) { return value >= low &&
 qevAudioResult qevAudio_CreateAmbisonicStream(qevAudioContext_* context, int32_t,
                                               int32_t blockLength, int32_t format, int32_t order,
                                               qevAudioAmbisonicStream** out) {
-    const ContextCall call(context, out && isFormat(format) && isWithin(order, 1, 8) &&
-                                        isWithin(blockLength, 1, 65536));
-    if (call.refusal()) return call.refusal();
+    const bool valid =
+        out && isFormat(format) && isWithin(order, 1, 8) && isWithin(blockLength, 1, 65536);
+    if (const ContextCall call(context, valid); call.refusal()) return call.refusal();
+    // Without the context's lock, so that its sounds play on.
     return build(__func__, [&] {
         *out = new qevAudioAmbisonicStream{
             *context,

@@ -529,17 +529,30 @@ TEST(Sounds, AllocateNothingInABlock) {
 }
 
 /// Whoever allocates may take milliseconds, so the audio thread can't wait for it.
-TEST(Sounds, PlayOnWhileAnotherContextAllocates) {
+TEST(Sounds, PlayOnWhileAnotherThreadAllocates) {
     SoundWorld world, other;
+    qevAudioAmbisonicStream* stream = nullptr;
+    const struct {
+        const char* what;
+        std::function<qevAudioResult()> step;
+    } cases[] = {
+        {"for a stream of their context",
+         [&] { return qevAudio_CreateAmbisonicStream(world.context, 0, 64, 1, 8, &stream); }},
+        {"for the HRTF of another context",
+         [&] { return qevAudio_SetHRTFDataSetIndex(other.context, 0); }},
+    };
     const std::vector<float> input = noise(1024);
-    std::future<void> block;
-    bool played = false;
-    const CallBeforeNew audioThread([&] {
-        block = std::async(std::launch::async, [&] { world.render(0, input.data()); });
-        played = block.wait_for(std::chrono::seconds(10)) == std::future_status::ready;
-    });
-    EXPECT_EQ(qevAudio_SetHRTFDataSetIndex(other.context, 0), qevAudioSuccess);
-    EXPECT_TRUE(played);
+    for (const auto& [what, step] : cases) {
+        std::future<void> block;
+        bool played = false;
+        const CallBeforeNew audioThread([&] {
+            block = std::async(std::launch::async, [&] { world.render(0, input.data()); });
+            played = block.wait_for(std::chrono::seconds(10)) == std::future_status::ready;
+        });
+        EXPECT_EQ(step(), qevAudioSuccess) << what;
+        EXPECT_TRUE(played) << what;
+    }
+    qevAudio_DestroyAmbisonicStream(stream);
 }
 
 TEST(Sounds, StartAnewWhenTheContextIsInitialisedAgain) {
