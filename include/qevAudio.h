@@ -253,6 +253,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetSharedReverbWetLevel(qevAudioContext_* 
 
 /* Each sound's settings. Changes are heard from the next block on. */
 
+/* A number that takes on another sound elsewhere within 0.25 s may begin at its old place, unless
+ * you call qevAudio_ResetAudioSource in between. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourcePos(qevAudioContext_* context, int32_t sound,
                                                         float x, float y, float z);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourcePos(qevAudioContext_* context, int32_t sound,
@@ -284,7 +286,7 @@ enum {
     /* The application has already attenuated the input. The reverb send undoes that, so distant
      * sounds that come at full level drown in reverberation. */
     qevAudioSoundAttenuation_None = 0,
-    /* The engine attenuates it: beyond 1 m by about 6 dB for each doubling of the distance. */
+    /* The engine attenuates it, as qevAudio_SetAudioSourceRange says. */
     qevAudioSoundAttenuation_Distance = 2
 };
 
@@ -297,10 +299,15 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceAttenuationMode(qevAudioCont
                                                                     int32_t sound, uint32_t* mode,
                                                                     float* scale);
 
-/* Full level up to `rangeMin`, silence from `rangeMax`; by default 0.25 m and 250 m. The late
- * reverberation doesn't fade, since it is the same all over the room: turn it down with
- * qevAudio_SetAudioReverbSendLevel. Setters of ranges and radii take application units, getters
- * return metres. */
+/* Full level up to `rangeMin`, silence from `rangeMax`; by default 0.25 m and 250 m. Setters of
+ * ranges and radii take application units, getters return metres.
+ *
+ * `rangeMax` also sets the slope. For about 6 dB per doubling of the distance, make it 400 times
+ * `rangeMin`; with a range of 1 to 20 m, a sound at 2 m is 26 dB down.
+ *
+ * The late reverberation of a box fades less, and goes on beyond the range: from 1 to 10 m it falls
+ * by 3 dB in a small room, and by up to 19 dB in a hall. Turn it down with
+ * qevAudio_SetAudioReverbSendLevel. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRange(qevAudioContext_* context, int32_t sound,
                                                           float rangeMin, float rangeMax);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRange(qevAudioContext_* context, int32_t sound,
@@ -310,7 +317,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRange(qevAudioContext_* cont
  *
  * Footsteps and impacts need 5 to 10 cm, and at least the `maxError` of a simplified mesh. Without
  * a radius they are occluded, and so silent, as soon as their point lies a millimetre behind the
- * surface. */
+ * surface. So is a sound inside a closed mesh, such as a radio at the centre of its own model: give
+ * it a radius that encloses the mesh, or leave the mesh out. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRadius(qevAudioContext_* context, int32_t sound,
                                                            float radius);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRadius(qevAudioContext_* context, int32_t sound,
@@ -1745,9 +1753,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  * Geometry is in application units and in the axes of sounds, -z ahead. Unity has +z ahead, so a
  * script negates the z of its vertices and transforms.
  *
- * Occlusion is one gain for all frequencies, and works whatever the features are. There is no
- * diffraction, so a wall without transmission cuts the direct sound wholly. So does the ground
- * under a footstep that has no radius: see qevAudio_SetAudioSourceRadius.
+ * Occlusion is one gain for all frequencies. It works whatever the features are, but not in the two
+ * boxes of qevAudio_SetReflectionModel. There is no diffraction, so a wall without transmission
+ * cuts the direct sound wholly. So do the ground under a footstep and the model around a radio,
+ * unless the sound has a radius: see qevAudio_SetAudioSourceRadius.
  *
  * The traced room plays whole, reflections and reverberation, while early reflections or either
  * reverberation is on. It is about as loud as the feedback network of a like box, and 15 to 20 dB
