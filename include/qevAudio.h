@@ -927,7 +927,9 @@ enum {
     qevAudioContextFlag_ThresholdIRs = 0x40,        /* what can't be heard is cut off */
     qevAudioContextFlag_IRCacheResponseTime = 0x80, /* impulse responses change smoothly */
     qevAudioContextFlag_SourceClustering = 0x100,   /* sources close together share their paths */
-    qevAudioContextFlag_FixedRandomSeed = 0x200,    /* the same scene gives the same sound again */
+    /* The same scene gives the same sound again, but only with one tracing thread, the default, and
+     * without AdaptiveQuality. */
+    qevAudioContextFlag_FixedRandomSeed = 0x200,
     qevAudioContextFlag_DirectTracing = 0x400,      /* direct paths even without DirectPaths */
     qevAudioContextFlag_Transmission = 0x800,       /* sound passes through walls */
     qevAudioContextFlag_BidirectionalPaths = 0x4000 /* paths start at sources too */
@@ -1177,6 +1179,7 @@ enum {
     qevAudioChannelLayout_Binaural = 3, /* the two ears, through the listener's HRTF */
     qevAudioChannelLayout_Quad = 4,
     qevAudioChannelLayout_Surround51 = 5,
+    /* L R C LFE, sides, backs. A WAV file has the backs before the sides. */
     qevAudioChannelLayout_Surround71 = 6,
     qevAudioChannelLayout_SphericalHarmonics = 7 /* ambisonics: (order + 1)^2 channels, ACN */
 };
@@ -1258,8 +1261,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceGetPropertyfv(qevAudioSource source,
                                                           float* values);
 
 enum {
-    /* At least 0; by default a point. Footsteps and impacts need one, or they may be silent: see
-     * qevAudio_SetAudioSourceRadius. */
+    /* At least 0; by default a point. Footsteps, impacts and sounds inside a mesh need one, or they
+     * may be silent: see qevAudio_SetAudioSourceRadius. */
     qevAudioSourceProperty_Radius = 2,
     qevAudioSourceProperty_Diameter = 3,
     /* 5 and 9 are kept for the application and have no effect. */
@@ -1316,9 +1319,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceGetFlags(qevAudioSource source, uint
 QEV_AUDIO_API qevAudioResult qevAudio_SourceSetUserData(qevAudioSource source, void* userData);
 QEV_AUDIO_API qevAudioResult qevAudio_SourceGetUserData(qevAudioSource source, void** userData);
 
-/* Gives the source its next block of sound, in place of the last. It keeps the mean of the
- * channels. A block with a sample that isn't finite counts as silence. Blocks of up to 1024 frames
- * allocate nothing.
+/* Gives the source its next block of sound, in place of the last: what the listener hasn't read by
+ * then is lost. So gather network packets into blocks as long as your reads. The source keeps the
+ * mean of the channels. A block with a sample that isn't finite counts as silence. Blocks of up to
+ * 1024 frames allocate nothing.
  *
  * With the defaults a listener hears 1.02 / sqrt(1 + d^2) of it, d being the distance in metres.
  * With the flag PropagationDelay it arrives after its travel time, up to 0.2 s. That is 69 m, and
@@ -1417,6 +1421,7 @@ enum {
      * as much. */
     qevAudioListenerProperty_Level = 6,
     qevAudioListenerProperty_RayFactor = 8, /* scales the number of its rays */
+    /* Scales reflected sound alone; qevAudioContextProperty_GainScale scales everything. */
     qevAudioListenerProperty_Gain = 9,
     qevAudioListenerProperty_MaxIRLength = 10
 };
@@ -1533,7 +1538,10 @@ enum { qevAudioGeometryType_Mesh = 0, qevAudioGeometryType_Sphere = 1 };
 /* A new geometry has both. */
 enum {
     qevAudioGeometryFlag_Enabled = 0x1,
-    qevAudioGeometryFlag_Thin = 0x2 /* its surfaces are sheets, with no inside to travel through */
+    /* Its surfaces are sheets, with no inside to travel through. Cleared, the two sides of a wall
+     * share its transmission, but a room with such walls can ring 15 dB too loudly. The square root
+     * that qevAudioMaterialProperty_Transmission names does the same without that. */
+    qevAudioGeometryFlag_Thin = 0x2
 };
 
 /* A new mesh is empty. A new sphere lies at the origin, with a radius of 0.5. */
@@ -1679,6 +1687,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_GeometryWriteMeshFileObj(qevAudioGeometry 
 enum {
     /* Parts of the energy that meets a surface, 0 to 1. */
     qevAudioMaterialProperty_Absorption = 0,
+    /* A wall that is a closed box applies it twice: give its sides the square root. */
     qevAudioMaterialProperty_Transmission = 1,
     /* The diffuse part of what is reflected. It is kept, but has no effect: all reflection is
      * diffuse. */
