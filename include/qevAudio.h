@@ -604,7 +604,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerProcessBufferInterleaved(v
 /* The magnitudes of the last spectrum, a row for each frequency. */
 QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerGetSpectrumInterleaved(void* analyzer,
                                                                              float* magnitudes);
-/* The magnitudes of what an ambisonic field plays from a direction. */
+/* The magnitudes of what an ambisonic field plays from a direction, a vector of length 1. */
 QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerCalculateAmbisonicCoefficients(
     void* analyzer, int32_t order, float* coefficients, float x, float y, float z);
 QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerGetSpectrumAmbisonic(
@@ -1759,8 +1759,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  * When the first comes or the last goes, what rings in the room is cut off with a click. The
  * dynamic box finds its walls there, too. examples/walls.c shows all that it takes.
  *
- * Geometry is in application units and in the axes of sounds, -z ahead. Unity has +z ahead, so a
- * script negates the z of its vertices and transforms.
+ * Geometry is in application units and in the axes of sounds, -z ahead. Unity has +z ahead:
+ * examples/unity/HalvetGeometry.cs uploads its meshes as they are, and mirrors their transforms.
  *
  * Occlusion is one gain for all frequencies. It works whatever the features are, but not in the two
  * boxes of qevAudio_SetReflectionModel. There is no diffraction, so a wall without transmission

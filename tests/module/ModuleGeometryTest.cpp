@@ -6,7 +6,7 @@
 #include "plugin/XAQ_Global.h"
 #include "render/Signals.h"
 
-// A script gives the mixer's effects their geometry. It negates the mixer's z.
+// A script gives the mixer's effects their geometry, in the engine's axes: the mixer's z negated.
 
 namespace {
 
