@@ -8,6 +8,15 @@
 // The records through which a game's mixer and the module's effects speak. Their layout is the
 // host's. Callbacks return 0, or 1 when they fail.
 
+/// Compiles only where a record has this size, and the fields that the module uses are at these
+/// offsets, which the host publishes.
+#define HOST_RECORD(record, bytes, fields)            \
+    static_assert([] {                                \
+        using Record = record;                        \
+        return sizeof(Record) == (bytes) && (fields); \
+    }())
+#define AT(offset, field) (offsetof(Record, field) == (offset))
+
 constexpr uint32_t kHostInterfaceVersion = 0x010300;
 
 struct UnityAudioEffectState;
@@ -19,7 +28,8 @@ struct HostPlacement {
     float sourceMatrix[16];   ///< Turns places around the source into those in the world.
     float spatialBlend;       ///< 0: the sound has no direction. 1: it comes from its place.
 };
-QEV_AUDIO_RECORD(HostPlacement, 132, spatialBlend, 128);
+HOST_RECORD(HostPlacement, 132,
+            AT(0, listenerMatrix) && AT(64, sourceMatrix) && AT(128, spatialBlend));
 
 /// Tells the host how loud a source is at a distance, in place of its own attenuation.
 using HostDistanceAttenuation = int (*)(UnityAudioEffectState*, float distance,
@@ -30,11 +40,12 @@ struct HostSpatializerData {
     float reserved[3];
     HostDistanceAttenuation distanceAttenuation; ///< Set by the effect.
 };
-QEV_AUDIO_RECORD(HostSpatializerData, 152, distanceAttenuation, 144);
+HOST_RECORD(HostSpatializerData, 152, AT(0, placement) && AT(144, distanceAttenuation));
 
 struct HostAmbisonicData {
     HostPlacement placement;
 };
+HOST_RECORD(HostAmbisonicData, 132, AT(0, placement));
 
 enum HostStateFlag : uint32_t { HostStateFlag_Paused = 2, HostStateFlag_Muted = 4 };
 
@@ -56,7 +67,10 @@ struct UnityAudioEffectState {
         return size >= sizeof *this && hostInterfaceVersion >= kHostInterfaceVersion;
     }
 };
-QEV_AUDIO_RECORD(UnityAudioEffectState, 80, ambisonicData, 72);
+HOST_RECORD(UnityAudioEffectState, 80,
+            AT(0, size) && AT(4, sampleRate) && AT(32, effectData) && AT(40, flags) &&
+                AT(56, spatializerData) && AT(64, dspBufferSize) && AT(68, hostInterfaceVersion) &&
+                AT(72, ambisonicData));
 
 struct HostParameterDefinition {
     char name[16];
@@ -66,7 +80,10 @@ struct HostParameterDefinition {
     float displayScale = 1.0f;
     float displayExponent = 1.0f;
 };
-QEV_AUDIO_RECORD(HostParameterDefinition, 64, displayExponent, 56);
+HOST_RECORD(HostParameterDefinition, 64,
+            AT(0, name) && AT(16, unit) && AT(32, description) && AT(40, minimum) &&
+                AT(44, maximum) && AT(48, defaultValue) && AT(52, displayScale) &&
+                AT(56, displayExponent));
 
 enum HostEffectFlag : uint64_t {
     HostEffectFlag_IsSpatializer = 2,
@@ -90,13 +107,22 @@ struct UnityAudioEffectDefinition {
     int (*process)(UnityAudioEffectState*, float* input, float* output, uint32_t frames,
                    int inputChannels, int outputChannels);
     int (*setPosition)(UnityAudioEffectState*, uint32_t position);
+
+    const HostParameterDefinition* parameters;
+
     int (*setFloatParameter)(UnityAudioEffectState*, int index, float value);
     int (*getFloatParameter)(UnityAudioEffectState*, int index, float* value, char* text);
     int (*getFloatBuffer)(UnityAudioEffectState*, const char* name, float* buffer, int count);
-
-    const HostParameterDefinition* parameters;
 };
-QEV_AUDIO_RECORD(UnityAudioEffectDefinition, 136, parameters, 128);
+HOST_RECORD(UnityAudioEffectDefinition, 136,
+            AT(0, size) && AT(4, parameterSize) && AT(8, hostInterfaceVersion) &&
+                AT(12, pluginVersion) && AT(20, parameterCount) && AT(24, flags) && AT(32, name) &&
+                AT(64, create) && AT(72, release) && AT(88, process) && AT(104, parameters) &&
+                AT(112, setFloatParameter) && AT(120, getFloatParameter) &&
+                AT(128, getFloatBuffer));
+
+#undef HOST_RECORD
+#undef AT
 
 /// The one function that the host looks for. Writes the effects' definitions and returns their
 /// number.

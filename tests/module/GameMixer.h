@@ -47,6 +47,15 @@ inline const UnityAudioEffectDefinition& Module::effect(const char* name) const 
     throw std::runtime_error(std::string("no effect ") + name);
 }
 
+/// A field of an effect's definition, as a host finds it: by its published offset. The module's own
+/// header could be wrong about that.
+template <typename Field>
+Field fieldAt(size_t offset, const UnityAudioEffectDefinition& definition) {
+    Field field;
+    std::memcpy(&field, reinterpret_cast<const char*>(&definition) + offset, sizeof field);
+    return field;
+}
+
 /// An instance of an effect, from its creation to its release.
 class Effect {
 public:
@@ -55,19 +64,18 @@ public:
 
     bool works() const { return works_; }
 
-    void set(int parameter, float value) {
-        definition_.setFloatParameter(&state, parameter, value);
-    }
+    void set(int parameter, float value) { call(112, parameter, value); }
     float get(int parameter) {
         float value = 0.0f;
-        definition_.getFloatParameter(&state, parameter, &value, nullptr);
+        char text[16];
+        call(120, parameter, &value, text);
         return value;
     }
 
     /// Plays a block of interleaved samples.
     void process(float* input, float* output, uint32_t frames, int inputChannels,
                  int outputChannels) {
-        definition_.process(&state, input, output, frames, inputChannels, outputChannels);
+        call(88, input, output, frames, inputChannels, outputChannels);
     }
     const std::vector<float>& play(const std::vector<float>& input, int inputChannels = 1,
                                    int outputChannels = 2) {
@@ -89,10 +97,16 @@ protected:
         state.dspBufferSize = frames;
         state.hostInterfaceVersion = kHostInterfaceVersion;
     }
-    void create() { works_ = definition_.create(&state) == 0; }
-    void release() { definition_.release(&state); }
+    void create() { works_ = call(64) == 0; }
+    void release() { call(72); }
 
 private:
+    template <typename... Arguments>
+    int call(size_t offset, Arguments... arguments) {
+        using Function = int (*)(UnityAudioEffectState*, Arguments...);
+        return fieldAt<Function>(offset, definition_)(&state, arguments...);
+    }
+
     const UnityAudioEffectDefinition& definition_;
     std::vector<float> input_, output_;
     bool works_ = false;

@@ -80,7 +80,7 @@ TEST_F(ModuleTest, DescribesItsEffects) {
         {*effects[1], bus, 16, "Voice Limit", 64},
     };
     for (const auto& [definition, effect, index, name, value] : parameters) {
-        EXPECT_STREQ(definition.parameters[index].name, name);
+        EXPECT_STREQ(fieldAt<const HostParameterDefinition*>(104, definition)[index].name, name);
         EXPECT_EQ(effect.get(index), value) << name;
     }
     for (const int index : {-1, 11}) {
