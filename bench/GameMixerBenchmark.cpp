@@ -15,7 +15,6 @@ namespace {
 void gameMixer(benchmark::State& state) {
     constexpr int sourceCount = 64, frames = 1024;
     const Module module;
-    FROM(module, voiceLimit) = sourceCount;
     Bus bus(module, frames);
     bus.set(HalvetSpatializerReflection::Parameter_Reverb, float(state.range(0)));
     std::vector<std::unique_ptr<Source>> sources;

@@ -31,7 +31,7 @@ constexpr HostParameterDefinition parameters[Parameter_Count] = {
     {"DsblRef", "", "Disable Rfl", 0, 1, 0},
     {"AmbiStat", "", "Ambisonic Status", -1, 4, AmbisonicStatus_None},
     {"GlobRflEn", "", "Global Reflection Enabled", 0, 1, 0},
-    {"NumVoices", "", "Number of Spatilized Voices", 0, 64, 0},
+    {"NumVoices", "", "Number of Spatilized Voices", 0, VoicePool::kMost, 0},
     {"RevSend", "db", "Reverb Send", -60, 20, 0},
     {"DirectivityEn", "", "Directivity Enabled", 0, 1, 0},
 };

@@ -13,7 +13,7 @@ extern "C" {
 // The context
 
 QEV_AUDIO_API void BRYK_GetVersion(int* major, int* minor, int* patch);
-/// How many voices the mixer's effects may have; before the first one is created.
+/// How many voices the mixer's effects may have, instead of 512; before the first one is created.
 QEV_AUDIO_API void DYX_SetGlobalVoiceLimit(int voices);
 QEV_AUDIO_API int DYX_GetMaxNumSpatializedSounds();
 QEV_AUDIO_API qevAudioResult DYX_Unity_InitializeInternalContext(int sampleRate, int bufferLength);

@@ -3,7 +3,7 @@
 #include "plugin/XAQGlobalState.h"
 #include "plugin/XaqUtil.h"
 
-std::atomic<int> voiceLimit = 0;
+std::atomic<int> voiceLimit = 512;
 std::atomic<float> globalScale = 1.0f;
 std::atomic<bool> reflectionSystemEnabled = false;
 

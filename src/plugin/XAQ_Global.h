@@ -29,8 +29,9 @@ extern "C" {
 
 // Shared settings
 
-/// How many voices the next initialisation makes; 0 until a script sets it. One for a script's
-/// stream makes at least 64.
+/// How many voices the next initialisation makes. At first as many as Unity has virtual voices,
+/// since sources that it finds too quiet to play keep theirs. One for a script's stream makes at
+/// least 64.
 QEV_AUDIO_API extern std::atomic<int> voiceLimit;
 /// Metres in one of the game's units.
 QEV_AUDIO_API extern std::atomic<float> globalScale;

@@ -17,7 +17,6 @@ class ModuleGeometry : public testing::Test {
 protected:
     static constexpr int kFrames = 512;
 
-    ModuleGeometry() { FROM(module, voiceLimit) = 4; }
     ~ModuleGeometry() override { FROM(module, XAQ_DeleteSpatializerContext)(); }
 
     qevAudioContext_* context() const {

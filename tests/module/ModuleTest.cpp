@@ -32,9 +32,9 @@ class ModuleTest : public testing::Test {
 protected:
     static constexpr int kFrames = 64;
 
-    ModuleTest() { FROM(module, voiceLimit) = 4; }
     ~ModuleTest() override {
         FROM(module, XAQ_DeleteSpatializerContext)();
+        FROM(module, voiceLimit) = 512;
         FROM(module, globalScale) = 1.0f;
     }
 
@@ -356,8 +356,6 @@ TEST_F(ModuleTest, DecodesAmbisonicsOfFourChannels) {
     EXPECT_EQ(status(), AmbisonicStatus_Decoding);
 
     // The ninth field has no decoder. Its first channel is a plain source.
-    FROM(module, voiceLimit) = 16;
-    FROM(module, XAQ_DeleteSpatializerContext)();
     std::vector<std::unique_ptr<Source>> sources;
     for (int i = 0; i < 8; ++i) {
         sources.push_back(std::make_unique<Source>(module, kFrames));
@@ -496,7 +494,6 @@ TEST(Module, CanBeLoadedAgainAndAgain) {
     constexpr int frames = 64;
     for (int round = 0; round < 50; ++round) {
         const Module module;
-        FROM(module, voiceLimit) = 4;
         Bus bus(module, frames);
         Source source(module, frames);
         ASSERT_TRUE(source.works());

@@ -12,7 +12,6 @@ namespace {
 TEST(ModuleThreads, ScriptsChangeEverythingWhileTheMixerPlays) {
     constexpr int frames = 64, blocks = 300;
     const Module module;
-    FROM(module, voiceLimit) = 4;
     const std::vector<float> sound(frames, 0.5f), field(4 * frames, 0.5f), music(2 * frames);
 
     Bus bus(module, frames);

@@ -16,11 +16,14 @@ using Voice = XAQSpatializerInstance;
 
 class Scripts : public LayerTest {
 protected:
-    ~Scripts() override { voiceLimit = 0; }
+    ~Scripts() override { voiceLimit = 512; }
 };
 
 TEST_F(Scripts, DecideHowManyVoicesTheEffectsHave) {
-    EXPECT_EQ(DYX_Unity_InitializeInternalContext(rate, frames), qevAudioError_InvalidParam);
+    EXPECT_EQ(DYX_Unity_InitializeInternalContext(rate, frames), 0);
+    EXPECT_TRUE(XAQ_IndexToSpatializerInstance(511)); // one for each that Unity may play
+    XAQ_DeleteSpatializerContext();
+
     DYX_SetGlobalVoiceLimit(128);
     EXPECT_EQ(DYX_Unity_InitializeInternalContext(rate, frames), 0);
     EXPECT_TRUE(XAQ_IndexToSpatializerInstance(127));
