@@ -122,6 +122,18 @@ bool takeVoice(EffectData& data, const UnityAudioEffectState& state, int frames)
     return true;
 }
 
+/// Takes the mean of the first `heard` channels.
+void takeMono(const float* input, int frames, int channels, int heard) {
+    float* const mono = scratch.mono.data();
+    qevAudioShared_strideCopy(mono, input, frames, channels);
+    for (int i = 1; i < heard; ++i) {
+        float* const channel = scratch.left.data();
+        qevAudioShared_strideCopy(channel, input + i, frames, channels);
+        Dsp::accumulateSignals(channel, mono, frames);
+    }
+    if (heard > 1) Dsp::ampMono(mono, mono, frames, 1.0f / float(heard));
+}
+
 void pan(EffectData& data, const HostPlacement& placement, size_t frames) {
     const Vector place = seenFromListener(placement);
     float pan = place.x / std::max(place.length(), 0.001f) * placement.spatialBlend;
@@ -257,7 +269,8 @@ int process(UnityAudioEffectState* state, float* input, float* output, uint32_t 
         return 1;
     }
     scratch.resize(frames);
-    qevAudioShared_strideCopy(scratch.mono.data(), input, int(frames), inputChannels);
+    // The other channels of ambisonics only tell directions.
+    takeMono(input, int(frames), inputChannels, state->ambisonicData ? 1 : inputChannels);
     data->hasSound = XAQ_SpatializerInstanceToIndex(data->voice) >= 0;
     if (!data->hasSound) { // a new context may have fewer voices
         pan(*data, *placement, frames);

@@ -77,12 +77,17 @@ public:
                  int outputChannels) {
         call(88, input, output, frames, inputChannels, outputChannels);
     }
-    const std::vector<float>& play(const std::vector<float>& input, int inputChannels = 1,
-                                   int outputChannels = 2) {
-        const size_t frames = input.size() / inputChannels;
-        input_ = input;
+    /// A mono clip arrives on both channels of stereo. There are as many channels on the way out as
+    /// on the way in, unless a number is given.
+    const std::vector<float>& play(const std::vector<float>& clip, int channels = 1,
+                                   int outputChannels = 0, float gain = 1.0f) {
+        const size_t frames = clip.size() / channels, copies = channels == 1 ? 2 : 1;
+        channels *= int(copies);
+        if (!outputChannels) outputChannels = channels;
+        input_.resize(frames * channels);
+        for (size_t i = 0; i < input_.size(); ++i) input_[i] = gain * clip[i / copies];
         output_.assign(frames * outputChannels, kNobodyWrote);
-        process(input_.data(), output_.data(), uint32_t(frames), inputChannels, outputChannels);
+        process(input_.data(), output_.data(), uint32_t(frames), channels, outputChannels);
         return output_;
     }
 
@@ -130,6 +135,19 @@ public:
         position[0] = x;
         position[1] = y;
         position[2] = z;
+    }
+
+    /// Before each block the effect is asked how loud.
+    const std::vector<float>& play(const std::vector<float>& clip, int channels = 1,
+                                   int outputChannels = 0) {
+        return Effect::play(clip, channels, outputChannels, attenuation(1.0f));
+    }
+
+    /// What becomes of the host's own attenuation.
+    float attenuation(float ofTheHost) {
+        float attenuation = 0.0f;
+        spatializer.distanceAttenuation(&state, 10, ofTheHost, &attenuation);
+        return attenuation;
     }
 
     /// Gives the source an ambisonic stream to play.

@@ -175,9 +175,7 @@ TEST_F(ModuleTest, PansSourcesWhoseVoiceIsGone) {
     EXPECT_FLOAT_EQ(second.play(sound)[0], 0.25f);
 
     second.set(Parameter_UseInverseSquare, 1); // but the engine doesn't hear it, so the host fades
-    float attenuation = 0;
-    second.spatializer.distanceAttenuation(&second.state, 10, 0.25f, &attenuation);
-    EXPECT_EQ(attenuation, 0.25f);
+    EXPECT_EQ(second.attenuation(0.25f), 0.25f);
 }
 
 TEST_F(ModuleTest, HearsASourceWhereItIs) {
@@ -186,6 +184,13 @@ TEST_F(ModuleTest, HearsASourceWhereItIs) {
     const auto block = source.play(sound);
     EXPECT_GT(energy(block, 0, 2), 2 * energy(block, 1, 2));
     EXPECT_EQ(source.get(Parameter_VoicesInUse), 1.0f);
+}
+
+TEST_F(ModuleTest, HearsTheMeanOfAClipsChannels) {
+    Source stereo(module, kFrames), mono(module, kFrames);
+    std::vector<float> mean(kFrames);
+    for (int i = 0; i < kFrames; ++i) mean[i] = (music[2 * i] + music[2 * i + 1]) / 2;
+    EXPECT_EQ(stereo.play(music, 2), mono.play(mean));
 }
 
 TEST_F(ModuleTest, WritesEveryChannelOfTheOutput) {
@@ -283,16 +288,11 @@ TEST_F(ModuleTest, ForgetsTheRoomWithItsLastPlayer) {
 TEST_F(ModuleTest, TellsTheHostHowLoudSourcesAre) {
     Source source(module, kFrames);
     source.set(Parameter_Gain, 6);
-    const auto heard = [&] {
-        float attenuation = 0;
-        source.spatializer.distanceAttenuation(&source.state, 10, 0.25f, &attenuation);
-        return attenuation;
-    };
-    EXPECT_EQ(heard(), 0.25f); // no voice yet
+    EXPECT_EQ(source.attenuation(0.25f), 0.25f); // no voice yet
     source.play(sound);
-    EXPECT_NEAR(heard(), 0.4988f, 1e-4f);
+    EXPECT_NEAR(source.attenuation(0.25f), 0.4988f, 1e-4f);
     source.set(Parameter_UseInverseSquare, 1);
-    EXPECT_NEAR(heard(), 1.9953f, 1e-4f);
+    EXPECT_NEAR(source.attenuation(0.25f), 1.9953f, 1e-4f);
 }
 
 /// With a range of 100 m, the engine's gain at x metres beyond Near is 1 ÷ √(1 + 16x²). All sources

@@ -57,8 +57,7 @@ TEST(ModuleThreads, ScriptsChangeEverythingWhileTheMixerPlays) {
             bus.set(HalvetSpatializerReflection::Parameter_GlobalScale, float(round % 3 + 1));
             bus.get(HalvetSpatializerReflection::Parameter_RoomX);
             other.get(HalvetSpatializer::Parameter_VoicesInUse);
-            float attenuation;
-            other.spatializer.distanceAttenuation(&other.state, 10, 0.25f, &attenuation);
+            other.attenuation(0.25f);
             if (round % 4 == 3) FROM(module, XAQ_DeleteSpatializerContext)();
         }
     });
