@@ -4,6 +4,7 @@
 #include <cmath>
 #include <cstring>
 #include <memory>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -45,6 +46,7 @@ struct EffectData {
     bool awaitsVoice = false; ///< It asks for one with its first block, and never again.
     XAQSpatializerInstance* voice = nullptr;
     std::atomic<bool> hasSound = false;    ///< Whether the voice played the last block.
+    std::optional<float> blend;            ///< The spatial blend at the end of the last block.
     float panLeft = 0.0f, panRight = 0.0f; ///< The gains at the end of the last panned block.
 };
 
@@ -122,18 +124,6 @@ bool takeVoice(EffectData& data, const UnityAudioEffectState& state, int frames)
     return true;
 }
 
-/// Takes the mean of the first `heard` channels.
-void takeMono(const float* input, int frames, int channels, int heard) {
-    float* const mono = scratch.mono.data();
-    qevAudioShared_strideCopy(mono, input, frames, channels);
-    for (int i = 1; i < heard; ++i) {
-        float* const channel = scratch.left.data();
-        qevAudioShared_strideCopy(channel, input + i, frames, channels);
-        Dsp::accumulateSignals(channel, mono, frames);
-    }
-    if (heard > 1) Dsp::ampMono(mono, mono, frames, 1.0f / float(heard));
-}
-
 void pan(EffectData& data, const HostPlacement& placement, size_t frames) {
     const Vector place = seenFromListener(placement);
     float pan = place.x / std::max(place.length(), 0.001f) * placement.spatialBlend;
@@ -148,7 +138,24 @@ void pan(EffectData& data, const HostPlacement& placement, size_t frames) {
     glide(data.panRight, level * (2.0f - (std::abs(pan) - pan)), scratch.right.data());
 }
 
-void spatialize(const EffectBlock& block, const EffectData& data, const HostPlacement& placement) {
+/// By how many metres a source seems nearer than it is: the host fades it less with distance, the
+/// lower its spatial blend is.
+float seemsNearer(const HostPlacement& placement, float near, float far, float radius,
+                  float blend) {
+    const Vector way = Pose::ofSource(placement.sourceMatrix).position -
+                       Pose::ofListener(placement.listenerMatrix).position;
+    const float distance = way.length() * globalScale - radius;
+    const float faded =
+        qevAudioShared_CalculateInverseSquaredAttenuationRS3D(distance, 0.0f, near, far);
+    const float gain = std::lerp(1.0f, faded, blend);
+    if (blend == 1.0f || !std::isfinite(distance)) return 0.0f;
+    // Solves gain = 1 / sqrt(1 + (400 x / range)^2) for the metres x beyond the near end.
+    const float x = (far - near) / 400.0f * std::sqrt(1.0f / (gain * gain) - 1.0f);
+    return std::max(0.0f, distance - near - x);
+}
+
+void spatialize(const EffectBlock& block, const EffectData& data, const HostPlacement& placement,
+                float blend) {
     const auto& parameters = data.parameters;
     XAQSpatializerInstance* voice = data.voice;
     XAQ_SetUnitScale(globalScale);
@@ -156,21 +163,60 @@ void spatialize(const EffectBlock& block, const EffectData& data, const HostPlac
     XAQ_SetDisableReflectionsOnSound(
         voice, !reflectionSystemEnabled || parameters[Parameter_DisableReflections] != 0.0f);
     XAQ_SetAudioSourceFlags(voice);
+    // The host lets Near pass Far. Refusing that would write a line for each block.
+    const float far = parameters[Parameter_Far], near = std::min(parameters[Parameter_Near], far);
+    const float radius = parameters[Parameter_Radius];
+    float shift = 0.0f;
     if (parameters[Parameter_UseInverseSquare] != 0.0f) {
         XAQ_SetAttenuationInverseSquare(voice);
     } else {
         XAQ_SetAttenuationFixed(voice, 1.0f);
+        shift = seemsNearer(placement, near, far, radius, blend); // or the room would undo too much
     }
-    // The host lets Near pass Far. Refusing that would write a line for each block.
-    const float far = parameters[Parameter_Far];
-    XAQ_SetAttenuationRange(voice, std::min(parameters[Parameter_Near], far), far);
-    XAQ_SetSourceRadius(voice, parameters[Parameter_Radius]);
+    XAQ_SetAttenuationRange(voice, near + shift, far + shift);
+    XAQ_SetSourceRadius(voice, radius);
     XAQ_SetAudioReverbSendLeveldB(voice, parameters[Parameter_ReverbSend]);
     const auto [position, forward, up] = Pose::ofSource(placement.sourceMatrix);
     XAQ_SetSoundVectors(voice, position.x, position.y, position.z, forward.x, forward.y, forward.z,
                         up.x, up.y, up.z);
     XAQ_SetSourceDirectivityEnabled(voice, parameters[Parameter_DirectivityEnabled] != 0.0f);
     block.spatialize(voice, scratch.mono.data(), scratch.left.data(), scratch.right.data());
+}
+
+/// Fades between the clip as it is, at a spatial blend of 0, and the mean of its channels at the
+/// source's place. Of ambisonics only the first channel is heard, and always from there.
+void play(const EffectBlock& block, EffectData& data, const HostPlacement& placement,
+          const float* input, int frames, int channels, bool isField) {
+    const float target =
+        isField ? 1.0f : std::min(std::max(0.0f, placement.spatialBlend), 1.0f); // 0 if it is NaN
+    const float blend = std::exchange(data.blend, target).value_or(target);
+    const float step = (target - blend) / float(frames);
+    const auto read = [&](int channel, std::vector<float>& output) {
+        qevAudioShared_strideCopy(output.data(), input + channel, frames, channels);
+    };
+    const int heard = isField ? 1 : channels;
+    std::vector<float>& mono = scratch.mono;
+
+    read(0, mono);
+    for (int i = 1; i < heard; ++i) {
+        read(i, scratch.left);
+        Dsp::accumulateSignals(scratch.left.data(), mono.data(), frames);
+    }
+    const float share = 1.0f / float(heard);
+    Dsp::rampMono(mono.data(), mono.data(), frames, share * blend, share * step);
+    if (data.hasSound) {
+        spatialize(block, data, placement, target);
+    } else {
+        pan(data, placement, frames);
+    }
+
+    if (blend == 1.0f && target == 1.0f) return;
+    const auto mixAsItIs = [&](int channel, std::vector<float>& ear) {
+        read(channel, mono);
+        Dsp::mixRampMono(mono.data(), ear.data(), frames, 1.0f - blend, -step);
+    };
+    mixAsItIs(0, scratch.left);
+    mixAsItIs(heard > 1, scratch.right);
 }
 
 /// False when it can't begin. Then the field's first channel plays as a plain source.
@@ -269,14 +315,11 @@ int process(UnityAudioEffectState* state, float* input, float* output, uint32_t 
         return 1;
     }
     scratch.resize(frames);
-    // The other channels of ambisonics only tell directions.
-    takeMono(input, int(frames), inputChannels, state->ambisonicData ? 1 : inputChannels);
+    // A new context may have fewer voices.
     data->hasSound = XAQ_SpatializerInstanceToIndex(data->voice) >= 0;
-    if (!data->hasSound) { // a new context may have fewer voices
-        pan(*data, *placement, frames);
-    } else if (!state->ambisonicData || !decode(block, *data, *placement, input, inputChannels)) {
-        spatialize(block, *data, *placement);
-    }
+    const bool isField = state->ambisonicData;
+    if (!isField || !data->hasSound || !decode(block, *data, *placement, input, inputChannels))
+        play(block, *data, *placement, input, int(frames), inputChannels, isField);
     ears.write(scratch.left.data(), scratch.right.data());
     return 0;
 }

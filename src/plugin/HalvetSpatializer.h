@@ -4,7 +4,8 @@
 
 /// The effect that the host puts on each spatialised source. From its first block to its release an
 /// instance holds one voice, which is rendered binaurally from the source's place. While all voices
-/// are taken it pans the source by itself.
+/// are taken it pans the source by itself. The lower the source's spatial blend is, the more is
+/// heard of its clip as it is instead, and the less of the room.
 namespace HalvetSpatializer {
 
 /// Indices of its parameters.

@@ -137,7 +137,7 @@ TEST_F(ModuleTest, PansSourcesThatFindNoVoice) {
     EXPECT_FLOAT_EQ(block[0], 0.25f / kFrames); // it fades in
     EXPECT_FLOAT_EQ(block[2 * kFrames - 2], 0.25f);
     EXPECT_EQ(block[2 * kFrames - 1], 0.0f);
-    second.spatializer.placement.spatialBlend = 0; // in the middle
+    second.place(8, 2, 3); // ahead
     EXPECT_FLOAT_EQ(second.play(sound)[2 * kFrames - 1], 0.25f);
     EXPECT_FLOAT_EQ(second.play(sound, 1, 1)[0], 0.25f);
     second.place(NAN, 0, 0);
@@ -191,6 +191,45 @@ TEST_F(ModuleTest, HearsTheMeanOfAClipsChannels) {
     std::vector<float> mean(kFrames);
     for (int i = 0; i < kFrames; ++i) mean[i] = (music[2 * i] + music[2 * i + 1]) / 2;
     EXPECT_EQ(stereo.play(music, 2), mono.play(mean));
+}
+
+/// Whether it has a voice or not.
+TEST_F(ModuleTest, FadesBetweenAClipAsItIsAndItsPlace) {
+    FROM(module, voiceLimit) = 1;
+    Source placed(module, kFrames), panned(module, kFrames);
+    for (Source* const source : {&placed, &panned}) {
+        const auto playOn = [&] {
+            for (int block = 0; block < 5; ++block)
+                source->play(music, 2); // until nothing else rings
+            return source->play(music, 2);
+        };
+        const float first = playOn()[0];
+        source->spatializer.placement.spatialBlend = 0;
+        EXPECT_FLOAT_EQ(source->play(music, 2)[0], first); // it fades over
+        EXPECT_EQ(playOn(), music);
+    }
+}
+
+/// Unity fades a source less, the lower its spatial blend is. The room undoes just that.
+TEST_F(ModuleTest, HasLessRoomWithALowerSpatialBlend) {
+    const auto roomAt = [&](float blend) {
+        Bus bus(module, kFrames);
+        bus.set(Room::Parameter_Reverb, 1);
+        Source source(module, kFrames);
+        source.place(0, 0, 15);
+        source.spatializer.placement.spatialBlend = blend;
+        const float attenuation = std::lerp(1.0f, 1.0f / 15, blend);
+        double room = 0;
+        for (int block = 0; block < 200; ++block) {
+            source.play(std::vector<float>(kFrames, block ? 0 : attenuation));
+            room += energy(bus.play(std::vector<float>(2 * kFrames), 2));
+        }
+        return room;
+    };
+    const double whole = roomAt(1), half = roomAt(0.5f);
+    EXPECT_LT(half, whole / 2);
+    EXPECT_GT(half, whole / 8);
+    EXPECT_EQ(roomAt(0), 0);
 }
 
 TEST_F(ModuleTest, WritesEveryChannelOfTheOutput) {
