@@ -43,7 +43,8 @@ std::atomic<int> gDefaultDSPBufferSize = 256;
 struct EffectData {
     EffectParameters<Parameter_Count> parameters{HalvetSpatializer::parameters};
     int blockLength = 0;
-    bool awaitsVoice = false; ///< It asks for one with its first block, and never again.
+    /// It asks for one with its first block, and never again.
+    std::atomic<bool> awaitsVoice = false;
     XAQSpatializerInstance* voice = nullptr;
     std::atomic<bool> hasSound = false;    ///< Whether the voice played the last block.
     std::optional<float> blend;            ///< The spatial blend at the end of the last block.
@@ -120,7 +121,8 @@ bool takeVoice(EffectData& data, const UnityAudioEffectState& state, int frames)
     }
     data.voice = XAQ_GetAvailableSpatializerInstance();
     if (data.voice) XAQ_ResetSpatializerInstance(data.voice);
-    data.awaitsVoice = false;
+    data.hasSound = data.voice;
+    data.awaitsVoice = false; // last, since the host may ask for the attenuation meanwhile
     return true;
 }
 
@@ -248,11 +250,21 @@ bool decode(const EffectBlock& block, EffectData& data, const HostPlacement& pla
 
 // Callbacks
 
-/// What the host hears of the distance. The engine fades the source by itself if it is told to.
+/// Whether a voice plays the source, or will from its first block on.
+bool isPlayedByVoice(const EffectData& data) {
+    if (data.awaitsVoice) {
+        const std::lock_guard lock(s_xaq_globals.lock);
+        if (data.awaitsVoice) return s_xaq_globals.voices.canTake();
+    }
+    return data.hasSound;
+}
+
+/// What the host hears of the distance, also before the first block. The engine fades the source by
+/// itself if it is told to.
 int attenuate(UnityAudioEffectState* state, float, float hostAttenuation, float* attenuation) {
     *attenuation = hostAttenuation;
     const EffectData* data = dataOf(state);
-    if (data && data->hasSound) {
+    if (data && isPlayedByVoice(*data)) {
         const float gain = XaqUtil::dbToLinear(data->parameters[Parameter_Gain]);
         const bool engineFades = data->parameters[Parameter_UseInverseSquare] != 0.0f;
         *attenuation = engineFades ? gain : hostAttenuation * gain;

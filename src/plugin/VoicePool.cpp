@@ -8,6 +8,8 @@ using Voice = XAQSpatializerInstance;
 
 namespace {
 
+bool isFree(const Voice& voice) { return voice.state == Voice::Free; }
+
 Voice freeVoice(int index, int frames) {
     Voice voice{};
     voice.index = index;
@@ -32,8 +34,7 @@ void VoicePool::restart(int count, int blockLength) {
 
 Voice* VoicePool::take() {
     const auto last = voices_.begin() + count_;
-    auto voice = std::find_if(voices_.begin(), last,
-                              [](const Voice& voice) { return voice.state == Voice::Free; });
+    auto voice = std::find_if(voices_.begin(), last, isFree);
     if (voice == last) {
         if (draining_.empty()) return nullptr;
         voice = voices_.begin() + draining_.front()->index;
@@ -46,10 +47,14 @@ Voice* VoicePool::take() {
     return &*voice;
 }
 
+bool VoicePool::canTake() const {
+    return !draining_.empty() || std::any_of(voices_.begin(), voices_.begin() + count_, isFree);
+}
+
 bool VoicePool::free(Voice* voice) {
     const int index = indexOf(voice);
     if (index < 0) return false;
-    if (voice->state == Voice::Free) return true;
+    if (isFree(*voice)) return true;
     std::erase(draining_, voice);
     *voice = freeVoice(index, voice->frames); // its last holder may still be in a block
     --used_;

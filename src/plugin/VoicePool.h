@@ -20,6 +20,8 @@ public:
 
     /// Null when all are held. Takes the voice of the oldest tail when nothing else is left.
     XAQSpatializerInstance* take();
+    /// Whether it would take one.
+    bool canTake() const;
     /// Also ends its tail. False for what isn't a voice.
     bool free(XAQSpatializerInstance* voice);
     /// Held or draining.

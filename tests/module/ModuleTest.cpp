@@ -130,6 +130,8 @@ TEST_F(ModuleTest, PansSourcesThatFindNoVoice) {
     FROM(module, voiceLimit) = 1;
     Source first(module, kFrames), second(module, kFrames);
     first.play(sound);
+    second.set(Parameter_Gain, 6); // of a voice
+    EXPECT_EQ(second.attenuation(0.25f), 0.25f);
     std::copy_n(kListenerFacingX, 16, second.spatializer.placement.listenerMatrix);
     second.place(1, 2, 8); // on the left
     const auto block = second.play(sound);
@@ -327,11 +329,13 @@ TEST_F(ModuleTest, ForgetsTheRoomWithItsLastPlayer) {
 TEST_F(ModuleTest, TellsTheHostHowLoudSourcesAre) {
     Source source(module, kFrames);
     source.set(Parameter_Gain, 6);
-    EXPECT_EQ(source.attenuation(0.25f), 0.25f); // no voice yet
-    source.play(sound);
-    EXPECT_NEAR(source.attenuation(0.25f), 0.4988f, 1e-4f);
-    source.set(Parameter_UseInverseSquare, 1);
-    EXPECT_NEAR(source.attenuation(0.25f), 1.9953f, 1e-4f);
+    for (const char* when : {"before the first block", "after it"}) {
+        source.set(Parameter_UseInverseSquare, 0);
+        EXPECT_NEAR(source.attenuation(0.25f), 0.4988f, 1e-4f) << when;
+        source.set(Parameter_UseInverseSquare, 1);
+        EXPECT_NEAR(source.attenuation(0.25f), 1.9953f, 1e-4f) << when;
+        source.play(sound);
+    }
 }
 
 /// With a range of 100 m, the engine's gain at x metres beyond Near is 1 ÷ √(1 + 16x²). All sources
