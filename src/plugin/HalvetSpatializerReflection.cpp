@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 #include <memory>
+#include <utility>
 #include <vector>
 
 #include "api/sounds/SoundContext.h"
@@ -35,7 +36,12 @@ constexpr HostParameterDefinition parameters[Parameter_Count] = {
     {"Voice Limit", "", "Voice Limit", 1, 1024, 64},
 };
 
-int instances = 0; ///< The layer's lock guards it.
+/// What all instances share. The layer's lock guards it.
+struct {
+    int instances = 0;
+    XAQRoomModel room{}; ///< As the last block had it.
+    float gain = 1.0f;   ///< Of the room, at the end of that block.
+} shared;
 
 struct EffectData {
     EffectParameters<Parameter_Count> parameters{HalvetSpatializerReflection::parameters};
@@ -67,9 +73,21 @@ XAQRoomModel roomOf(const EffectParameters<Parameter_Count>& parameters) {
 
 /// Describes the room to the layer. Each block does it again, so that changes are heard soon, and
 /// by a new context too.
-void EarlyReflections(const EffectData& data) {
-    XAQ_EnableEarlyReflections(roomOf(data.parameters));
+void EarlyReflections(const EffectData& data, const XAQRoomModel& room) {
+    XAQ_EnableEarlyReflections(room);
     XAQ_SetSharedReverbWetLeveldB(data.parameters[Parameter_SharedReverbWet]);
+}
+
+bool isOn(const XAQRoomModel& room) { return room.earlyReflections || room.reverb; }
+
+/// Whether something that sounds would stop at once. Early reflections pass by themselves while
+/// anything else is on, and a traced room is one sound, which is on or off.
+bool wouldClick(const XAQRoomModel& last, const XAQRoomModel& next) {
+    qevAudioContext_* const context = s_xaq_globals.context;
+    if (!context) return false;
+    const std::lock_guard lock(context->mutex);
+    const bool staysOn = isOn(next) || context->enabled[qevAudioEnable_GenericReverberation];
+    return (isOn(last) && !staysOn) || (last.reverb && !next.reverb && !context->isTracing());
 }
 
 // Callbacks
@@ -83,13 +101,13 @@ int create(UnityAudioEffectState* state) {
     }
     const std::lock_guard lock(s_xaq_globals.lock);
     // Nobody has heard what still rings, so it would be that of minutes ago.
-    if (instances++ == 0 && s_xaq_globals.context && !s_xaq_globals.roomIsPlayed)
+    if (shared.instances++ == 0 && s_xaq_globals.context && !s_xaq_globals.roomIsPlayed)
         s_xaq_globals.context->forgetSharedReverb();
     reflectionSystemEnabled = true;
     // What scripts set before the first source plays, such as their ray callback, is kept there.
     void* context;
     qevAudio_GetPluginContext(&context, ClientType_Effects);
-    EarlyReflections(*data);
+    EarlyReflections(*data, roomOf(data->parameters));
     return 0;
 }
 
@@ -97,7 +115,8 @@ int release(UnityAudioEffectState* state) {
     const std::unique_ptr<EffectData> data(dataOf(state));
     state->effectData = nullptr;
     const std::lock_guard lock(s_xaq_globals.lock);
-    if (!data || --instances > 0) return 0;
+    if (!data || --shared.instances > 0) return 0;
+    shared = {};
     // Nobody plays the tails that are left. The next room would begin with them.
     reflectionSystemEnabled = false;
     s_xaq_globals.voices.endTails();
@@ -126,10 +145,17 @@ int process(UnityAudioEffectState* state, float* input, float* output, uint32_t 
     if (!data) return 0;
 
     const EffectBlock block{int(frames)};
-    EarlyReflections(*data);
+    // What is switched off is heard for one more block, to fade out. What is left fades in again.
+    const XAQRoomModel room = roomOf(data->parameters), last = std::exchange(shared.room, room);
+    const bool fadesOut = wouldClick(last, room);
+    EarlyReflections(*data, fadesOut ? last : room);
     data->left.assign(frames, 0.0f);
     data->right.assign(frames, 0.0f);
     block.addRoom(data->left.data(), data->right.data());
+    const float target = fadesOut ? 0.0f : 1.0f, gain = std::exchange(shared.gain, target);
+    const float step = (target - gain) / float(frames);
+    for (std::vector<float>* const ear : {&data->left, &data->right})
+        QevHQ::Dsp::rampMono(ear->data(), ear->data(), int(frames), gain + step, step);
     bus.add(data->left.data(), data->right.data());
     return 0;
 }

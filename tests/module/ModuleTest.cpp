@@ -4,6 +4,7 @@
 #include <numeric>
 
 #include "QEVAudio/hrtf/VolumetricHRTF.h"
+#include "math/LargestError.h"
 #include "module/GameMixer.h"
 #include "platform/AllocationCount.h"
 #include "plugin/HalvetSpatializer.h"
@@ -323,6 +324,35 @@ TEST_F(ModuleTest, ForgetsTheRoomWithItsLastPlayer) {
         EXPECT_EQ(energy(stereo) > 0, hasStream);
         EXPECT_EQ(energy(Bus(module, kFrames).play(silence, 2)) > 0, hasStream);
         if (hasStream) FROM(module, DYX_DestroyFreeFieldStream)(voice);
+    }
+}
+
+/// The sound is steady, so whatever isn't faded jumps from one frame to the next.
+TEST_F(ModuleTest, FadesOutWhatASnapshotSwitchesOffInTheRoom) {
+    const struct { bool late, keepsEarly; } cases[] = {{false, false}, {true, false}, {true, true}};
+    for (const auto& [late, keepsEarly] : cases) {
+        SCOPED_TRACE(testing::Message() << late << ", " << keepsEarly);
+        Bus bus(module, kFrames);
+        bus.set(Room::Parameter_Reverb, late);
+        Source source(module, kFrames);
+        const std::vector<float> silence(2 * kFrames);
+        float last = 0;
+        const auto largestStep = [&](int blocks) {
+            LargestError step;
+            for (int block = 0; block < blocks; ++block) {
+                source.play(sound);
+                const auto& room = bus.play(silence, 2);
+                for (size_t i = 0; i < room.size(); i += 2)
+                    step.add(room[i] - std::exchange(last, room[i]));
+            }
+            return step.value();
+        };
+        largestStep(1000);
+        const float level = std::abs(last);
+        bus.set(Room::Parameter_EarlyReflections, keepsEarly);
+        bus.set(Room::Parameter_Reverb, 0);
+        EXPECT_LT(largestStep(3), level / 16);
+        EXPECT_EQ(last != 0, keepsEarly);
     }
 }
 
