@@ -36,17 +36,20 @@ constexpr HostParameterDefinition parameters[Parameter_Count] = {
     {"Voice Limit", "", "Voice Limit", 1, 1024, 64},
 };
 
-/// What all instances share. The layer's lock guards it.
-struct {
-    int instances = 0;
-    XAQRoomModel room{}; ///< As the last block had it.
-    float gain = 1.0f;   ///< Of the room, at the end of that block.
-} shared;
-
 struct EffectData {
     EffectParameters<Parameter_Count> parameters{HalvetSpatializerReflection::parameters};
     std::vector<float> left, right;
+    uint32_t lastBlock = 0; ///< The room's, when this instance was last processed.
 };
+
+/// What all instances share. The layer's lock guards it.
+struct {
+    int instances = 0;
+    const EffectData* player = nullptr; ///< The one that describes the room and plays it.
+    uint32_t block = 0;                 ///< Counts what it has played.
+    XAQRoomModel room{};                ///< As the last block had it.
+    float gain = 1.0f;                  ///< Of the room, at the end of that block.
+} shared;
 
 EffectData* dataOf(const UnityAudioEffectState* state) {
     return static_cast<EffectData*>(state->effectData);
@@ -90,6 +93,19 @@ bool wouldClick(const XAQRoomModel& last, const XAQRoomModel& next) {
     return (isOn(last) && !staysOn) || (last.reverb && !next.reverb && !context->isTracing());
 }
 
+/// Whether this instance plays the room in its next block; two would take turns at the room's
+/// sound. It takes over from a player that is gone, or hasn't played since this instance's last
+/// block.
+bool takesRoom(EffectData& data) {
+    const bool isPlayed = shared.player && data.lastBlock != shared.block;
+    if (shared.player == &data || !isPlayed) {
+        shared.player = &data;
+        ++shared.block;
+    }
+    data.lastBlock = shared.block;
+    return shared.player == &data;
+}
+
 // Callbacks
 
 int create(UnityAudioEffectState* state) {
@@ -107,7 +123,7 @@ int create(UnityAudioEffectState* state) {
     // What scripts set before the first source plays, such as their ray callback, is kept there.
     void* context;
     qevAudio_GetPluginContext(&context, ClientType_Effects);
-    EarlyReflections(*data, roomOf(data->parameters));
+    if (!shared.player) EarlyReflections(*data, roomOf(data->parameters));
     return 0;
 }
 
@@ -115,6 +131,7 @@ int release(UnityAudioEffectState* state) {
     const std::unique_ptr<EffectData> data(dataOf(state));
     state->effectData = nullptr;
     const std::lock_guard lock(s_xaq_globals.lock);
+    if (shared.player == data.get()) shared.player = nullptr;
     if (!data || --shared.instances > 0) return 0;
     shared = {};
     // Nobody plays the tails that are left. The next room would begin with them.
@@ -145,6 +162,7 @@ int process(UnityAudioEffectState* state, float* input, float* output, uint32_t 
     if (!data) return 0;
 
     const EffectBlock block{int(frames)};
+    if (!takesRoom(*data)) return 0;
     // What is switched off is heard for one more block, to fade out. What is left fades in again.
     const XAQRoomModel room = roomOf(data->parameters), last = std::exchange(shared.room, room);
     const bool fadesOut = wouldClick(last, room);

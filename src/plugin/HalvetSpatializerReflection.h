@@ -4,7 +4,7 @@
 
 /// The effect that the host puts on a mixer's bus. It describes the room in which all sources
 /// sound, and mixes in their early reflections, their reverberation and the tails of released
-/// sources.
+/// sources. Of several instances, one does so until it is gone or no longer played.
 namespace HalvetSpatializerReflection {
 
 /// Indices of its parameters.

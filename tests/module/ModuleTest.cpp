@@ -540,6 +540,36 @@ TEST_F(ModuleTest, HasReflectionsWhileAnyBusPlaysTheRoom) {
     EXPECT_TRUE(FROM(module, reflectionSystemEnabled));
 }
 
+/// As while the next scene loads. The second bus takes over when the first is gone, or is bypassed.
+TEST_F(ModuleTest, PlaysTheRoomOnOneBusAtATime) {
+    for (const bool isReleased : {false, true}) {
+        auto first = std::make_unique<Bus>(module, kFrames);
+        first->set(Room::Parameter_Reverb, 1);
+        Source source(module, kFrames);
+        const std::vector<float> silence(2 * kFrames);
+        const auto plays = [&](Bus& bus) { return energy(bus.play(silence, 2)) > 0; };
+        for (int block = 0; block < 100; ++block) {
+            source.play(sound);
+            first->play(silence, 2);
+        }
+        Bus second(module, kFrames);
+        second.set(Room::Parameter_Reverb, 1);
+        for (int block = 0; block < 5; ++block) {
+            source.play(sound);
+            EXPECT_TRUE(plays(*first)) << block;
+            EXPECT_FALSE(plays(second)) << block;
+        }
+        if (isReleased) first.reset();
+        for (int block = 0; block < 5; ++block) {
+            source.play(sound);
+            EXPECT_TRUE(plays(second)) << block;
+            if (first && block > 0) { // it is back too late
+                EXPECT_FALSE(plays(*first)) << block;
+            }
+        }
+    }
+}
+
 TEST_F(ModuleTest, CreatesNoSourceWithoutVoices) {
     FROM(module, voiceLimit) = 0;
     Source source(module, kFrames);
