@@ -6,16 +6,14 @@
 namespace qeva {
 
 void GlidingDelay::setTarget(float delay, float rate, float moved) {
-    ahead_ -= moved;
-    if (!(ahead_ * rate > 0.0)) ahead_ = 0.0; // it only counts the way the source moves
+    place_ = std::abs(moved) < 1.0f ? place_ + moved : delay; // it may not even be finite
     target_ = delay;
     rate_ = rate;
 }
 
 void GlidingDelay::jumpToTarget() {
-    delay_ = target_;
+    delay_ = place_ = target_;
     rate_ = 0.0f;
-    ahead_ = 0.0;
 }
 
 GlidingDelay::Tap GlidingDelay::advance(size_t frames, const Limits& limits) {
@@ -28,11 +26,15 @@ GlidingDelay::Tap GlidingDelay::advance(size_t frames, const Limits& limits) {
     // Half of the way in each block, then all of the last half sample; never faster than allowed.
     const bool arrives = std::abs(distance) <= 0.5 / limits.sampleRate;
 
-    const bool isFast = std::abs(rate_) > limits.maxDelayRate;
+    place_ += std::clamp(target_ - place_, -maxChange, maxChange);
+    if (target_ >= maxDelay) place_ = target_; // movement beyond isn't followed
+
     double change = std::clamp(arrives ? distance : 0.5 * distance, -maxChange, maxChange);
-    if (isFast) {
-        constexpr double fullUpTo = 0.2; // seconds of movement
-        change = rate_ * blockSeconds * std::clamp(2.0 - ahead_ / rate_ / fullUpTo, 0.0, 1.0);
+    if (std::abs(rate_) > limits.maxDelayRate) {
+        // In seconds of movement. Up to 0.1 s pass from one update to the next.
+        double late = (place_ - delay_) / rate_;
+        late -= std::clamp(late, -0.1, 0.1);
+        change = rate_ * blockSeconds * std::clamp(1.0 + late / 0.2, 0.0, 1.25);
     }
     if (delay_ + change < 0.0) change = 0.0;
     change = std::min(change, maxDelay - delay_);
@@ -40,7 +42,6 @@ GlidingDelay::Tap GlidingDelay::advance(size_t frames, const Limits& limits) {
     const Tap tap{.delaySamples = delay_ * limits.sampleRate,
                   .step = 1.0 - change * limits.sampleRate / double(frames)};
     delay_ += change;
-    ahead_ = isFast ? ahead_ + change : 0.0;
     return tap;
 }
 

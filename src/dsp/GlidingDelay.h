@@ -21,11 +21,11 @@ public:
     };
 
     /// In seconds, and in seconds per second. A rate beyond the limit comes from a source that
-    /// moves so fast: the delay then follows the rate instead of the target.
+    /// moves so fast: the delay then follows the rate, up to a quarter faster while it is late. It
+    /// waits while it is ahead, as a source may keep its velocity while it stands still.
     ///
-    /// `moved` is by how many seconds the source's movement has really changed its delay since the
-    /// last call. A source may keep its velocity while it stands still, as in a pause. So the delay
-    /// slows down once it is 0.2 s of movement ahead, and rests from 0.4 s on.
+    /// `moved` is by how many seconds the source's movement has changed its delay since the last
+    /// call. The target also jumps without any, and such a jump doesn't make the delay late.
     void setTarget(float delay, float rate, float moved = 0.0f);
     void jumpToTarget();
     /// In seconds, as far as it has glided.
@@ -39,7 +39,7 @@ private:
     double delay_ = 0.0;
     float target_ = 0.0f;
     float rate_ = 0.0f;
-    double ahead_ = 0.0; ///< how much farther it has followed the rate than the source has moved
+    double place_ = 0.0; ///< where the source's movement has led; it glides to the target
 };
 
 } // namespace qeva

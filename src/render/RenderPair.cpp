@@ -71,14 +71,22 @@ void RenderPair::setPreDelay(float delay, float rate, const Approach& approach) 
     delay = delay > 0.0f ? std::min(delay, tuning::maxPreDelay) : 0.0f;
     const float late = preDelay.currentDelay() - delay;
     const bool outranSound = approach.least > approach.timeStep && late > 0.0f;
-    // Any other rate beyond that of sound would play it backwards, or skip that of a source which
-    // hasn't moved. Beyond the longest delay there is nothing to follow.
-    const bool canFollow =
-        delay < tuning::maxPreDelay && (std::abs(rate) < 1.0f || (outranSound && rate < 0.0f));
-    preDelay.setTarget(delay, canFollow ? rate : 0.0f, -approach.mean);
-    // A slower source may have been followed all the way, by its velocity.
-    if (approach.least > tuning::minPreDelayJump && (outranSound || late > tuning::minPreDelayJump))
-        preDelay.jumpToTarget();
+
+    // Sources that are slow, or say nothing of their speed, glide to the target however they move.
+    const bool isFast = std::abs(rate) > tuning::maxDelayRate;
+    const bool hasJumped = approach.timeStep > 0.0f &&
+                           !speed_.observe(isFast ? -approach.typical : 0.0f, approach.timeStep);
+    // Updates of 0 s may be a pause, in which the velocity is 0 at once.
+    const float limited = speed_.limit(rate);
+    if (approach.timeStep > 0.0f || std::abs(limited) < std::abs(rate)) rate = limited;
+    // A rate of 1 would stop the sound. Beyond the longest delay there is nothing to follow.
+    const bool canFollow = delay < tuning::maxPreDelay && rate < 1.0f;
+    preDelay.setTarget(delay, canFollow ? rate : 0.0f, -approach.typical);
+
+    // Without a velocity, only a long way tells a jump from a drive. A source that is slower than
+    // sound may have been followed all the way.
+    const float minJump = hasJumped ? 0.01f : tuning::minPreDelayJump;
+    if (approach.least > minJump && (outranSound || late > minJump)) preDelay.jumpToTarget();
 }
 
 void RenderPair::jumpToMode(Mode newMode) {

@@ -6,6 +6,7 @@
 #include "dsp/convolution/Convolution.h"
 #include "render/GainRamp.h"
 #include "render/NestedAllPassReverb.h"
+#include "render/ObservedSpeed.h"
 #include "render/PathRenderer.h"
 #include "render/RenderFormat.h"
 #include "render/SourceRenderState.h"
@@ -49,8 +50,8 @@ struct RenderPair {
     /// By how many seconds the sources' travel times have fallen since the last update.
     struct Approach {
         float least;
-        float mean;
-        float timeStep; ///< seconds since then
+        float typical;  ///< the mean; if only some have jumped, what all have done
+        float timeStep; ///< seconds since then; 0 if none of the sources was there
     };
     /// The delay in seconds, and its rate in seconds per second. A glide would keep the pair late
     /// for half a minute after a jump, so the delay then falls at once. It only ever grows by a
@@ -135,6 +136,8 @@ struct RenderPair {
 
 private:
     void removeEntry(uint32_t index);
+
+    ObservedSpeed speed_; ///< counts only while the sources are reported to be fast
 };
 
 } // namespace qeva

@@ -252,21 +252,25 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
     if (isNew) renderPair.jumpToMode(renderPair.perSource ? Mode::partitioned : Mode::binned);
 
     // They share one delay, so it only jumps with all of them. Those that join have no say.
-    float least = FLT_MAX, sum = 0.0f, stayed = 0.0f;
+    float least = FLT_MAX, most = -FLT_MAX, sum = 0.0f, stayed = 0.0f;
     for (const Member& member : members) {
         if (!member.state) continue;
         if (const auto approach = feed(renderPair, member)) {
             least = std::min(least, *approach);
+            most = std::max(most, *approach);
             sum += *approach;
             ++stayed;
         }
     }
     const float inverseSpeed = withBandCount(
         scene_.bandCount(), [&]<size_t B>() { return scene_.medium<B>().inverseSpeed; });
+    float typical = stayed > 0.0f ? sum / stayed : 0.0f;
+    // Vehicles part at less than 100 m/s: some have jumped.
+    if (most - least > 100.0f * update_.timeStep) typical = std::clamp(0.0f, least, most);
     setPreDelay(index, renderPair,
                 {.least = least * inverseSpeed,
-                 .mean = stayed > 0.0f ? sum / stayed * inverseSpeed : 0.0f,
-                 .timeStep = update_.timeStep});
+                 .typical = typical * inverseSpeed,
+                 .timeStep = least <= most ? update_.timeStep : 0.0f});
 
     // A pair that leaves convolution needs its direct path before the cross-fade begins.
     if (!renderPair.perSource &&

@@ -103,7 +103,7 @@ TEST(DelayFilter, ReadsBandVectorsInBothDirectionsAcrossTheSeam) {
 
 /// A source may keep its velocity while it stands still, as in a pause. What counts is how far it
 /// has moved: the target also jumps when another source, which was nearer, leaves.
-TEST(GlidingDelay, FollowsARateThatNoMovementConfirmsOnlyForAWhile) {
+TEST(GlidingDelay, WaitsForASourceAndCatchesUpWithIt) {
     GlidingDelay delay;
     delay.setTarget(0.15f, 0);
     delay.jumpToTarget();
@@ -116,11 +116,13 @@ TEST(GlidingDelay, FollowsARateThatNoMovementConfirmsOnlyForAWhile) {
         return step;
     };
     delay.setTarget(0.15f, -0.1f);
-    EXPECT_NEAR(stepAfter(20), 1.1, 1e-6);
-    EXPECT_NEAR(stepAfter(200), 1, 1e-3);
-    EXPECT_NEAR(delay.current(), 0.15f - 0.4f * 0.1f, 1e-4f);
-    delay.setTarget(0.18f, -0.1f, -0.04f);
-    EXPECT_NEAR(stepAfter(20), 1.1, 1e-6);
+    EXPECT_NEAR(stepAfter(10), 1.1, 1e-6);
+    EXPECT_NEAR(stepAfter(300), 1, 1e-3);
+    EXPECT_NEAR(delay.current(), 0.15f - 0.3f * 0.1f, 1e-4f);
+    delay.setTarget(0.18f, -0.1f, -0.03f);
+    EXPECT_NEAR(stepAfter(1), 1.1, 1e-6);
+    delay.setTarget(0.1f, -0.1f, -0.05f);
+    EXPECT_NEAR(stepAfter(1), 1.125, 1e-6);
 }
 
 /// Two updates may come between blocks, and at the point of passing the rate is nearly 0.

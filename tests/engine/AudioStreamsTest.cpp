@@ -348,38 +348,111 @@ double hertz(std::span<const float> samples) {
     return periods * rate / (last - first);
 }
 
-/// A car passes 10 m ahead of the listener. Its shift changes by up to 0.7 % from one update to the
-/// next, and is heard a block later.
+/// A car passes 5 m ahead of the listener. Its shift changes by up to 1 % in 20 ms.
 TEST(Hearing, APassingCarStaysInTune) {
-    constexpr float speed = 24, soundSpeed = 344;
-    OpenAir s;
-    s.source->velocity = {speed, 0, 0};
-    const Samples sound = sine(960);
-    for (int step = -100; step <= 100; ++step) {
-        const Vector4 place(speed * float(step) * 0.02f, 0, -10);
-        s.source->transform.translation = place;
-        s.update(0.02f);
-        const auto heard = s.play(s.source, s.listener, sound);
-        const float approach = -speed * place.x() / std::sqrt(dot3(place, place));
-        if (step > -90) { // its first sound has arrived
-            EXPECT_NEAR(hertz(heard[0]), 1000 * (1 + approach / soundSpeed), 20) << step;
+    constexpr float speed = 30, soundSpeed = 344;
+    for (const float seconds : {0.01f, 0.02f}) {
+        OpenAir s;
+        s.source->velocity = {speed, 0, 0};
+        const Samples sound = sine(size_t(seconds * rate));
+        for (float time = -2; time < 2; time += seconds) {
+            const Vector4 place(speed * time, 0, -5);
+            s.source->transform.translation = place;
+            s.update(seconds);
+            const auto heard = s.play(s.source, s.listener, sound);
+            const float approach = -speed * place.x() / std::sqrt(dot3(place, place));
+            if (time > -1.8f) { // its first sound has arrived
+                EXPECT_NEAR(hertz(heard[0]), 1000 * (1 + approach / soundSpeed), 15) << time;
+            }
         }
     }
 }
 
-/// At 60 m it stands still while the sound runs on.
-TEST(Hearing, ACarKeepsItsDopplerShiftThroughAPause) {
-    OpenAir s;
-    s.source->velocity = {0, 0, 40};
-    const auto heardAt = [&](float metres, float seconds) {
-        s.source->transform.translation = {0, 0, -metres};
+/// The game takes velocities from its positions, and smooths them over 0.1 s.
+void moveTo(Vector4 place, float seconds, GeometricAudioSource* source) {
+    const Vector4 velocity = (place - source->transform.translation) / seconds;
+    source->velocity += (velocity - source->velocity) * (1 - std::exp(-seconds / 0.1f));
+    source->transform.translation = place;
+}
+
+/// Also if loading holds the game up.
+TEST(Hearing, ASourceStaysInTuneAfterAJump) {
+    for (const float seconds : {0.02f, 0.2f}) {
+        OpenAir s;
+        s.source->transform.translation = {0, 0, -60};
+        s.update();
+        s.play(s.source, s.listener, sine(24000));
+        moveTo({0, 0, -15}, seconds, s.source);
         s.update(seconds);
-        return hertz(s.play(s.source, s.listener, sine(960))[0]);
+        s.play(s.source, s.listener, sine(960)); // the two places cross-fade
+        for (int update = 0; update < 20; ++update) {
+            moveTo({0, 0, -15}, 0.02f, s.source);
+            s.update(0.02f);
+            EXPECT_NEAR(hertz(s.play(s.source, s.listener, sine(960))[0]), 1000, 20) << update;
+        }
+    }
+}
+
+/// Its velocity always points a little outwards.
+TEST(Hearing, AKartThatCirclesComesOnTime) {
+    OpenAir s;
+    const auto drive = [&](float time) { // at 15 m/s, 2 to 18 m away
+        const float angle = 15 * time / 8;
+        moveTo({8 * std::cos(angle), 0, 8 * std::sin(angle) - 10}, 0.02f, s.source);
+        s.update(0.02f);
+        s.play(s.source, s.listener, Samples(960));
     };
-    heardAt(61, 0.02f);
-    for (int update = 0; update < 100; ++update) heardAt(60, 0);
-    for (int update = 1; update < 50; ++update) heardAt(60 - 0.8f * float(update), 0.02f);
-    EXPECT_NEAR(heardAt(20, 0.02f), 1000 * (1 + 40 / 344.0), 5);
+    for (int update = 0; update < 1500; ++update) drive(0.02f * float(update));
+    const RenderPair& pair = **s.renderState(s.listener).renderPairs.begin();
+    EXPECT_NEAR(pair.preDelay.currentDelay(), pair.sources[0].distance / 344, 0.01f);
+}
+
+/// The two share a pair, and its delay is that of the nearer one.
+TEST(Hearing, ACarKeepsItsDopplerShiftWhenItsNeighbourJumps) {
+    for (const float speed : {-25.0f, 25.0f}) {
+        OpenAir s;
+        s.addMesh(meshes::box({-90, -90, -90}, {90, 90, 90}));
+        auto* neighbour = s.addSource();
+        s.source->velocity = neighbour->velocity = {0, 0, -speed};
+        for (int update = 0; update < 40; ++update) {
+            const float metres = 35 + speed * 0.02f * float(update);
+            const bool hasJumped = update >= 20;
+            if (update == 20) {
+                ASSERT_EQ(s.syncCopy().pairs.size(), 1u);
+                neighbour->velocity = {};
+            }
+            s.source->transform.translation = {0, 0, -metres};
+            neighbour->transform.translation = {0, 0, hasJumped ? -2 : 6 - metres};
+            s.update(0.02f);
+            const double heard = hertz(s.play(s.source, s.listener, sine(960))[0]);
+            if (update > 23) { // the car has its own pair
+                EXPECT_NEAR(heard, 1000 * (1 - speed / 344), 5) << update;
+            }
+        }
+    }
+}
+
+/// At 60 m it stands still while the sound runs on. Its velocity may be 0 then, or still what it
+/// was.
+TEST(Hearing, ACarKeepsItsDopplerShiftThroughAPause) {
+    for (const float speedInPause : {0.0f, 40.0f}) {
+        OpenAir s;
+        const auto heardAt = [&](float metres, float seconds, float speed) {
+            s.source->transform.translation = {0, 0, -metres};
+            s.source->velocity = {0, 0, speed};
+            s.update(seconds);
+            return hertz(s.play(s.source, s.listener, sine(960))[0]);
+        };
+        for (int update = 10; update > 0; --update) heardAt(60 + 0.8f * float(update), 0.02f, 40);
+        for (int update = 0; update < 100; ++update) {
+            const double heard = heardAt(60, 0, speedInPause);
+            if (speedInPause == 0 && update > 0) {
+                EXPECT_NEAR(heard, 1000, 6) << update;
+            }
+        }
+        for (int update = 1; update < 50; ++update) heardAt(60 - 0.8f * float(update), 0.02f, 40);
+        EXPECT_NEAR(heardAt(20, 0.02f, 40), 1000 * (1 + 40 / 344.0), 5);
+    }
 }
 
 /// It would repeat what has just been heard.

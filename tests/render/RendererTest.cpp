@@ -46,17 +46,32 @@ TEST(Renderer, DelaysPathsFromTheDirectSoundOn) {
     }
 }
 
-TEST(Renderer, FollowsTheDelayOfAFastSource) {
-    HandMadeScene s;
-    PropagationPair& pair = s.addPair();
-    s.setDirect(pair, 1, ahead, 0.01f);
-    s.update();
-    s.setDirect(pair, 1, ahead, 0.1f);
-    pair.directIR.dopplerRatio = 0.05f;
-    s.update();
-    s.play(silence(0.2f));
-    // The delay has grown to 960 frames, and grows on while the pulse is under way.
-    EXPECT_NEAR(onset(s.play(impulse(2000))), 960 / 0.95, 1);
+/// A reported velocity tells that a source is fast. How fast, updates see as well.
+TEST(Renderer, FollowsAFastSourceAsFarAsItMoves) {
+    const struct {
+        const char* what;
+        float speed, reported, followed; // seconds of delay per second
+    } cases[] = {
+        {"exactly", 0.05f, 0.05f, 0.05f},
+        {"by a velocity in another unit", 0.05f, 0.18f, 0.05f},
+        {"not at all, by one that still holds a jump", 0.0f, 0.8f, 0.0f},
+        {"slowly, without one", 0.05f, 0.0f, tuning::maxDelayRate},
+    };
+    for (const auto& [what, speed, reported, followed] : cases) {
+        HandMadeScene s;
+        s.scene.setMedium({343, 1.2f, {}});
+        PropagationPair& pair = s.addPair();
+        for (int update = 0; update <= 20; ++update) { // in a second
+            const float delay = 0.02f + speed * 0.05f * float(update);
+            s.setDirect(pair, 1, ahead, delay);
+            pair.directIR.minDistance = 343 * delay;
+            pair.directIR.dopplerRatio = reported;
+            s.update();
+            if (update < 20) s.play(silence(0.05f));
+        }
+        const float heard = (*s.listener().renderPairs.begin())->preDelay.currentDelay();
+        EXPECT_NEAR(heard, 0.02f + followed, 0.012f) << what;
+    }
 }
 
 /// A constant passes through the lowest band alone, and unchanged.
