@@ -1,5 +1,8 @@
 #include "dsp/convolution/FDL.h"
 
+#include <algorithm>
+#include <span>
+
 #include "dsp/convolution/SpectralProduct.h"
 
 namespace qeva {
@@ -77,6 +80,9 @@ void Convolution::FDL::beginFrame(const InputHistory& input) {
     for (size_t channel = 0; channel < channels_.inputChannelCount; ++channel)
         input.copyNewest(channel, level.firstSize, level.fftSize,
                          newestInput_ + channel * level.fftSize);
+    const std::span samples(newestInput_, channels_.inputChannelCount * level.fftSize);
+    const bool isSilent = std::ranges::all_of(samples, [](float x) { return x == 0.0f; });
+    silentFrames_ = isSilent ? silentFrames_ + 1 : 0;
     stepsDone_ = 0;
 }
 
@@ -84,10 +90,12 @@ void Convolution::FDL::render(size_t steps) {
     for (; stepsDone_ < steps; ++stepsDone_) {
         if (stepsDone_ == 0) {
             takeUpdate();
-            transformInput();
+            if (silentFrames_ == 0) transformInput();
         }
-        accumulate(ir_.playing(), playingSums_);
-        if (ir_.isChanging()) accumulate(ir_.incoming(), incomingSums_);
+        if (hasSound()) {
+            accumulate(ir_.playing(), playingSums_);
+            if (ir_.isChanging()) accumulate(ir_.incoming(), incomingSums_);
+        }
         if (stepsDone_ + 1 == level.stepsPerFrame()) completeOutput();
     }
 }
@@ -163,9 +171,8 @@ void Convolution::FDL::multiplyRows(const IR& ir, size_t firstPartition, size_t 
 
 void Convolution::FDL::completeOutput() {
     const bool isChanging = ir_.isChanging();
-    hasOutput_ = isChanging || ir_.playing().partitionCount != 0;
-    if (!hasOutput_) return;
-    for (size_t row = 0; row < channels_.outputChannelCount; ++row) {
+    hasOutput_ = hasSound() && (isChanging || ir_.playing().partitionCount != 0);
+    for (size_t row = 0; hasOutput_ && row < channels_.outputChannelCount; ++row) {
         float* sum = playingSums_.row(row);
         transformBack(ir_.playing(), sum);
         if (!isChanging) continue;

@@ -93,12 +93,15 @@ private:
     size_t inputOf(size_t output) const {
         return std::min(output / channels_.outputsPerInput, channels_.inputChannelCount - 1);
     }
+    /// Whether any of the input that there is isn't silent. Without sound there is nothing to do.
+    bool hasSound() const { return silentFrames_ < input_.size(); }
     math::Vector4* work() { return reinterpret_cast<math::Vector4*>(work_.data()); }
 
     const FFTSetup& fft_;
     const InstanceRequest channels_;
 
     SpectrumHistory input_;
+    size_t silentFrames_ = 0; ///< in a row, up to the newest
     float* newestInput_ = nullptr;
 
     IRExchange<IR> ir_;

@@ -184,6 +184,19 @@ TEST(Convolution, ForgetsItsInput) {
     expectConvolved(noise, impulses, convolver.play(noise, 500));
 }
 
+/// It does nothing then, but the new response fades in all the same.
+TEST(Convolution, TakesUpAResponseDuringSilence) {
+    Convolver convolver;
+    const Samples noise = whiteNoise(9000);
+    const Impulses first = {{0, 1}, {5000, 1}}, second = {{0, -1}, {700, 1}, {3000, 1}};
+    convolver.setIR(first);
+    convolver.play(noise, 500);
+    convolver.play(Samples(5000), 500); // it still rings
+    convolver.setIR(second);
+    convolver.play(Samples(9000), 500);
+    expectConvolved(noise, second, convolver.play(noise, 500));
+}
+
 TEST(Convolution, TakesDenormalInputForSilence) {
     Convolver convolver;
     convolver.setIR({{0, 1}});
