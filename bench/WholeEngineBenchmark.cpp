@@ -416,9 +416,9 @@ public:
         qevAudio_SceneUpdateAsync(scene_, float(step));
     }
 
-    void play() {
+    void play(const std::vector<float>& sound) {
         for (const qevAudioSource source : sources_)
-            qevAudio_SourceWriteInterleaved(source, 1, kFrames, kNoise.data());
+            qevAudio_SourceWriteInterleaved(source, 1, kFrames, sound.data());
         float stereo[2 * kFrames] = {};
         qevAudio_ListenerReadInterleaved(listener_, 2, kFrames, stereo);
     }
@@ -432,7 +432,7 @@ private:
 };
 
 /// A game's thread updates the scene 60 times a second; the audio thread only writes and reads.
-void sceneFamily(benchmark::State& state) {
+void playScene(benchmark::State& state, const std::vector<float>& sound) {
     const double heapBefore = heapMegabytes();
     Game game(int(state.range(0)));
     SceneWatch watch = game.watch();
@@ -446,7 +446,9 @@ void sceneFamily(benchmark::State& state) {
     });
 
     Pace pace(kBlockSeconds);
-    for (int block = 0; block < kSettlingBlocks; ++block, pace.wait()) game.play();
+    for (int block = 0; block < kSettlingBlocks; ++block, pace.wait()) game.play(kNoise);
+    if (&sound != &kNoise) // what it has heard falls by 120 dB
+        for (int block = 0; block < 2 * kSettlingBlocks; ++block, pace.wait()) game.play(sound);
     hasSettled = true;
     BlockTimes blocks;
     int allocatingBlocks = 0;
@@ -454,7 +456,7 @@ void sceneFamily(benchmark::State& state) {
         for (int block = 0; block < kMeasuredBlocks; ++block, pace.wait()) {
             blocks.measure([&] {
                 const AllocationCount counted;
-                game.play();
+                game.play(sound);
                 allocatingBlocks += counted.sinceStart() > 0;
             });
         }
@@ -467,6 +469,10 @@ void sceneFamily(benchmark::State& state) {
     state.counters["blocks that allocate"] = allocatingBlocks;
 }
 
+void sceneFamily(benchmark::State& state) { playScene(state, kNoise); }
+/// Everybody has spoken, and falls silent.
+void silentCrowd(benchmark::State& state) { playScene(state, std::vector<float>(kFrames)); }
+
 /// One run each. Its time is that of a mean block, which lasts 10.67 ms.
 void inRealTime(benchmark::internal::Benchmark* benchmark) {
     benchmark->ArgName("sources")->Iterations(1)->UseManualTime()->Unit(benchmark::kMillisecond);
@@ -476,6 +482,7 @@ BENCHMARK(numberedSounds)->Apply(inRealTime)->Arg(1)->Arg(16)->Arg(64);
 BENCHMARK(numberedSoundsStart)->Apply(inRealTime)->Arg(16)->Arg(64);
 BENCHMARK(numberedSoundsComeAndGo)->Apply(inRealTime)->Arg(16)->Arg(64);
 BENCHMARK(sceneFamily)->Apply(inRealTime)->Arg(1)->Arg(16)->Arg(64);
+BENCHMARK(silentCrowd)->Apply(inRealTime)->Arg(64);
 
 } // namespace
 

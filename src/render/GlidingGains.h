@@ -1,5 +1,7 @@
 #pragma once
 
+#include <algorithm>
+
 #include "math/SIMDScalar.h"
 #include "platform/PODArray.h"
 
@@ -40,6 +42,11 @@ public:
         if (frames < framesLeft_)
             for (size_t i = 0; i < size(); ++i) current_[i] = at(i, float(frames));
         startGlide(framesLeft_ - frames);
+    }
+
+    /// Moves on by a block in which nothing is heard.
+    void skip(size_t frames) {
+        if (framesLeft_ > 0) advance(std::min(frames, framesLeft_));
     }
 
     size_t size() const { return current_.size(); }

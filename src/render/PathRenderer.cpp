@@ -133,11 +133,22 @@ void PathRenderer::render(const BandRing& ring, AudioBuffer& field, Scratch& scr
         first += run;
     }
 
-    for (Path* path : sounding) {
-        path->hasBeenHeard = true;
-        if (path->state == Path::State::fading && path->gains.framesLeft() == 0)
-            path->state = Path::State::unused;
+    for (Path* path : sounding) endBlock(*path);
+}
+
+void PathRenderer::skip(size_t frames) {
+    for (Path& path : paths_) {
+        if (path.state == Path::State::unused) continue;
+        path.delay.advance(frames, limits_);
+        path.gains.skip(frames);
+        endBlock(path);
     }
+}
+
+void PathRenderer::endBlock(Path& path) {
+    path.hasBeenHeard = true;
+    if (path.state == Path::State::fading && path.gains.framesLeft() == 0)
+        path.state = Path::State::unused;
 }
 
 template <size_t GroupCount>

@@ -57,6 +57,9 @@ public:
     /// Adds the paths of the ring's last block to a sound field that has all their harmonics.
     void render(const BandRing& ring, AudioBuffer& field, Scratch& scratch);
 
+    /// In place of `render` for a block of a ring that is silent: all delays and gains move on.
+    void skip(size_t frames);
+
     /// Those that fade out included.
     size_t pathCount() const;
 
@@ -85,6 +88,7 @@ private:
 
     void set(Path& path, const Arrival& arrival, size_t rampFrames);
     void fadeOut(Path& path);
+    static void endBlock(Path& path);
     template <size_t GroupCount>
     static void mix(const Taps& taps, const Scratch& scratch, AudioBuffer& field, size_t offset,
                     size_t frames);

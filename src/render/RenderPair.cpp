@@ -17,6 +17,13 @@ bool couldOverflow(const float* samples, size_t count) {
     return bad;
 }
 
+/// Below −180 dB; some mixers never fall to 0.
+bool isSilent(const float* samples, size_t count) {
+    int sounding = 0;
+    for (size_t n = 0; n < count; ++n) sounding |= std::abs(samples[n]) > 1e-9f;
+    return !sounding;
+}
+
 } // namespace
 
 RenderPair::RenderPair(const RenderFormat& format, float sampleRate, size_t outputChannelCount)
@@ -118,6 +125,7 @@ void RenderPair::takeUpFirstResponse() {
 void RenderPair::resetParametric() {
     ring.reset();
     reverb.reset();
+    holdsSound_ = false;
 }
 
 void RenderPair::ringOut(size_t frames) {
@@ -147,7 +155,25 @@ void RenderPair::mixInputs(uint32_t listenerStamp, size_t frames) {
     if (couldOverflow(signal.channel(0), frames)) signal.silence(1, frames);
 }
 
+bool RenderPair::isAtRest() {
+    if (!isSilent(signal.channel(0), signal.frames())) {
+        silentTails_ = 0.0f;
+        holdsSound_ = true;
+        return false;
+    }
+    if (silentTails_ >= 2.0f) return true; // the network has fallen by 120 dB
+    const float* rt60 = &reverb.parameters().smoothedRT60[0];
+    const float ringing = holdsSound_ ? *std::max_element(rt60, rt60 + ring.bandCount()) : 0.0f;
+    silentTails_ += float(signal.frames()) / sampleRate / (tuning::maxPathDelay + ringing);
+    return false;
+}
+
 void RenderPair::renderParametric(AudioBuffer& field, PathRenderer::Scratch& scratch) {
+    if (isAtRest()) {
+        pathRenderer.skip(signal.frames());
+        reverb.parameters().gains.skip(signal.frames());
+        return;
+    }
     ring.write(signal.channel(0), signal.frames());
     pathRenderer.render(ring, field, scratch);
     withBandCount(ring.bandCount(), [&]<size_t B>() {

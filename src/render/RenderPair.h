@@ -79,7 +79,8 @@ struct RenderPair {
     /// Fills `signal` with the sources' next frames. Stale entries fade out and leave. A block
     /// beyond ±1e30 counts as silence.
     void mixInputs(uint32_t listenerStamp, size_t frames);
-    /// Adds the paths and the reverberation of `signal` to a sound field, at full gain.
+    /// Adds the paths and the reverberation of `signal` to a sound field, at full gain. A pair that
+    /// has rung out costs next to nothing until its next sound: most talkers of a crowd are silent.
     void renderParametric(AudioBuffer& field, PathRenderer::Scratch& scratch);
 
     bool isConvolved() const {
@@ -136,6 +137,13 @@ struct RenderPair {
 
 private:
     void removeEntry(uint32_t index);
+    /// Listens to `signal`, once for each block.
+    bool isAtRest();
+
+    /// How many times the pair could have rung out since its last sound. Seconds wouldn't do: a
+    /// listener may leave a hall that still rings for a dry room, and come back.
+    float silentTails_ = 0.0f;
+    bool holdsSound_ = false; ///< in its ring and network
 
     ObservedSpeed speed_; ///< counts only while the sources are reported to be fast
 };

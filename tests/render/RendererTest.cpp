@@ -282,6 +282,45 @@ TEST(Renderer, PlaysNoOldSoundWhenAPairReturnsFromConvolution) {
     EXPECT_EQ(energy(s.play(silence(0.5f))), 0);
 }
 
+/// Most talkers of a crowd are silent, and cost little. What follows a rest sounds as the first
+/// did, though all gains have changed twice meanwhile.
+TEST(Renderer, RestsPairsThatHaveRungOut) {
+    HandMadeScene s;
+    PropagationPair& pair = s.addPair();
+    Samples word = noise(4800);
+    word.resize(24000);
+    const auto playAt = [&](float energyOfAll) {
+        s.play(silence(1.5f));
+        s.setDirect(pair, energyOfAll, ahead, 0.01f);
+        s.setDecay(pair, 0.5f, energyOfAll, ahead);
+        s.update();
+        EXPECT_EQ(energy(s.play(silence(0.1f))), 0);
+        return s.play(word);
+    };
+    const Samples first = playAt(1);
+    playAt(4);
+    const Samples again = playAt(1);
+    for (size_t n = 0; n < word.size(); ++n) ASSERT_NEAR(again[n], first[n], 1e-5f) << n;
+}
+
+/// A camera cuts from a hall to a small room, and back.
+TEST(Renderer, RestsNoPairThatStillRings) {
+    HandMadeScene s;
+    PropagationPair& pair = s.addPair();
+    const auto moveTo = [&](float rt60) {
+        s.setDecay(pair, rt60, 1, ahead);
+        s.update();
+    };
+    moveTo(8);
+    s.play(noise(4800));
+    s.play(silence(1));
+    const double ringing = energy(s.play(silence(0.1f)));
+    moveTo(0.1f);
+    s.play(silence(1));
+    moveTo(8);
+    EXPECT_LT(energy(s.play(silence(0.1f))), 1e-6 * ringing);
+}
+
 TEST(Renderer, FadesAPairsOnlySourceOutInAStraightLine) {
     HandMadeScene s;
     s.setDirect(s.addPair(), 1, ahead, 0);
