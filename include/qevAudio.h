@@ -1643,7 +1643,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GeometryInitializeMeshSimplificationParame
     qevAudioMeshSimplificationParameters* parameters);
 
 /* Replaces the mesh's content with a copy of this. `parameters` may be null. Triangles with a
- * corner that isn't finite are dropped.
+ * corner that isn't finite are dropped. An upload of nothing empties the mesh; its arrays may be
+ * null.
  *
  * qevAudioError_OperationFailed for a missing array, an unknown scalar type, an index that names no
  * vertex, 2^28 vertices or more, and more than 89,478,485 triangles. */

@@ -94,8 +94,15 @@ bool countTriangles(const qevAudioMesh& input, uint32_t& count) {
 
 } // namespace
 
+bool hasItsArrays(const qevAudioMesh& input) {
+    if ((!input.vertexData && input.vertexCount > 0) || (!input.groups && input.groupCount > 0))
+        return false;
+    const auto hasFaces = [](const qevAudioMeshGroup& group) { return group.faceCount > 0; };
+    return input.indexData || std::none_of(input.groups, input.groups + input.groupCount, hasFaces);
+}
+
 bool decodeMesh(const qevAudioMesh& input, SimpleTriangleMesh& mesh) {
-    if (!input.vertexData || !input.indexData || !input.groups) return false;
+    if (!hasItsArrays(input)) return false;
     if (input.vertexType >= std::size(vertexDecoders) || input.indexType >= std::size(faceDecoders))
         return false;
     uint32_t triangleCount;

@@ -10,6 +10,9 @@ namespace qeva {
 constexpr uint32_t maxMeshVertices = 0xFFFFFFFF / 16;
 constexpr uint32_t maxMeshTriangles = 0xFFFFFFFF / 48;
 
+/// Whether no array is missing that has something to be read from. An empty `std::vector` has none.
+bool hasItsArrays(const qevAudioMesh& input);
+
 /// Turns an application's arrays into triangles, each with the number of its group as its material.
 /// False, before any vertex or index is read, for a missing array, an unknown scalar type or a mesh
 /// beyond the limits. The indices are still to be checked.

@@ -1,4 +1,5 @@
 #include "api/sounds/SoundCall.h"
+#include "geometry/MeshDecoding.h"
 
 // The application's geometry and materials, in the scene of a context. These work before it is
 // initialised.
@@ -63,10 +64,11 @@ qevAudioResult qevAudio_AudioGeometryUploadMeshArrays(
     uint64_t vertexCount, uint64_t vertexStride, qevAudioScalarType vertexType,
     const void* indexData, uint64_t indexByteOffset, uint64_t indexCount,
     qevAudioScalarType indexType, const qevAudioMeshGroup* groups, uint64_t groupCount) {
-    if (!geometry || !vertexData || !indexData || !groups) return REFUSE("Invalid parameter");
-    return qevAudio_GeometryUploadMeshArrays(
-        geometry->mesh, vertexData, vertexByteOffset, vertexCount, vertexStride, vertexType,
-        indexData, indexByteOffset, indexCount, indexType, groups, groupCount, nullptr);
+    const qevAudioMesh mesh{vertexData, vertexByteOffset, vertexCount,     vertexStride,
+                            vertexType, indexData,        indexByteOffset, indexCount,
+                            indexType,  groups,           groupCount};
+    if (!geometry || !qeva::hasItsArrays(mesh)) return REFUSE("Invalid parameter");
+    return qevAudio_GeometryUploadMesh(geometry->mesh, &mesh, nullptr);
 }
 
 qevAudioResult qevAudio_AudioGeometryWriteMeshData(qevAudioAudioGeometry* geometry,

@@ -181,6 +181,19 @@ TEST(MeshUpload, RefusalsLeaveTheMeshAsItWas) {
     EXPECT_EQ(qevAudio_GeometryUploadMesh(mesh, &sound.mesh, nullptr), qevAudioSuccess);
 }
 
+TEST(MeshUpload, OfNothingEmptiesTheMesh) {
+    const qevAudioMesh nothing{};
+    const qevAudioMeshSimplificationParameters simplify{1, 1, 0.1f, 1};
+    World world;
+    const qevAudioGeometry mesh = meshes::emptyMesh(world.context);
+    for (const auto* parameters :
+         {(const qevAudioMeshSimplificationParameters*)nullptr, &simplify}) {
+        ASSERT_EQ(meshes::upload(mesh, quadAhead), qevAudioSuccess);
+        EXPECT_EQ(qevAudio_GeometryUploadMesh(mesh, &nothing, parameters), qevAudioSuccess);
+        EXPECT_EQ(contentOf(mesh)->triangleMesh.getTriangleCount(), 0u);
+    }
+}
+
 TEST(MeshUpload, OldContentLivesAsLongAsItsReferences) {
     const CountingAllocator allocator;
     World world;

@@ -116,7 +116,14 @@ TEST(TracedSounds, FollowAWallThatMovesOrGoes) {
     world.moveSideways(wall, 3);
     const double open = settled();
     EXPECT_GT(open, 0);
+    const auto upload = [&](const meshes::Faces& faces) {
+        return meshes::uploadWith(qevAudio_AudioGeometryUploadMeshArrays, wall, faces, nullptr);
+    };
     world.moveSideways(wall, 0);
+    EXPECT_EQ(settled(), 0);
+    EXPECT_EQ(upload({}), qevAudioSuccess) << "dug away";
+    EXPECT_EQ(settled(), open);
+    EXPECT_EQ(upload(world.wall()), qevAudioSuccess);
     EXPECT_EQ(settled(), 0);
     ASSERT_EQ(qevAudio_DestroyAudioGeometry(wall), qevAudioSuccess);
     EXPECT_EQ(settled(), open);
