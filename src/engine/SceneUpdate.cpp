@@ -78,6 +78,7 @@ void GeometricAudioContext::updateSceneAsync(Scene& scene) {
         PropagationScene& copy = scene.asyncCopy;
         copy.dropOldMeshes();
         workers_.prepare(settings);
+        if (settings.has(qevAudioContextFlag_FixedRandomSeed)) crossover_.fixSeed();
 
         const Time start = Time::getCurrent();
         copy.updateTree();

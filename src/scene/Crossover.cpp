@@ -35,6 +35,10 @@ void Crossover::update(const FrequencyBands& bands, float sampleRate, bool hasFi
     if (hasFixedSeed) random_ = math::RandomFloats(tuning::noiseSeed);
 }
 
+void Crossover::fixSeed() {
+    if (noise_.isEmpty()) random_ = math::RandomFloats(tuning::noiseSeed);
+}
+
 void Crossover::growNoise(size_t extra, size_t channels) {
     const size_t length = (channels + 3) / 4 * 4 * tuning::partitionLength + extra;
     // Responses grow a little with each update.

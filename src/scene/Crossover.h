@@ -34,6 +34,9 @@ public:
     /// now on is the same in every run.
     void update(const FrequencyBands& bands, float sampleRate, bool hasFixedSeed);
 
+    /// The same for an application that asks for it later. Noise that there is already stays.
+    void fixSeed();
+
     /// Makes the noise long enough for a partition in each channel, their number rounded up to a
     /// multiple of 4, and `extra` samples more. What is there stays, but may move.
     void growNoise(size_t extra, size_t channels);

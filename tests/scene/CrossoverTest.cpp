@@ -62,6 +62,13 @@ TEST(Crossover, RepeatsItsNoiseWithAFixedSeedAndKeepsItWhileItGrows) {
     for (float sample : noise) squares += sample * sample;
     EXPECT_NEAR(squares / double(noise.size()), 1.0 / 3, 0.005);
 
+    TestScene seededLater(InternalSettings::defaults);
+    seededLater.setFlag(qevAudioContextFlag_FixedRandomSeed, true);
+    seededLater.update();
+    auto& later = const_cast<Crossover&>(seededLater.syncCopy().crossover);
+    later.growNoise(0, 1);
+    EXPECT_TRUE(std::ranges::equal(later.noise(), noise.first(later.noise().size())));
+
     Crossover unseeded;
     unseeded.update(t.syncCopy().bands, 44100, false);
     unseeded.growNoise(0, 1);
