@@ -4,6 +4,7 @@
 
 #include "hrtf/DefaultHRTF.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstdio>
 #include <numbers>
@@ -33,7 +34,33 @@ HRTF::Direction toDirection(float azimuth, float elevation) {
             -level * std::cos(azimuth * radians)};
 }
 
-/// The measured directions, and below them copies of the nearest ones.
+void check(bool succeeded, const char* step) {
+    if (!succeeded) throw std::runtime_error(std::string("Can't ") + step);
+}
+
+/// Some files keep the time between the ears apart from the responses, in samples: for each
+/// measurement, or once for all.
+void addSeparateDelays(const MYSOFA_HRTF& file, size_t measurement, HRTF::Rows& delays,
+                       size_t sample) {
+    const MYSOFA_ARRAY& separate = file.DataDelay;
+    if (separate.elements == 0) return;
+    const float scale = kSampleRate / file.DataSamplingRate.values[0];
+    float earliest = INFINITY;
+    for (size_t ear = 0; ear < file.R; ++ear) {
+        const size_t response = measurement * file.R + ear;
+        float& delay = delays.row(ear)[sample];
+        delay += scale * separate.values[response % separate.elements];
+        earliest = std::min(earliest, delay);
+    }
+    for (size_t ear = 0; ear < file.R; ++ear) {
+        float& delay = delays.row(ear)[sample];
+        delay -= earliest;
+        check(delay < kLength / 2, "use such a long time between the ears");
+    }
+}
+
+/// The measured directions, and below them copies of the nearest ones. Magnitudes, and the time
+/// between the ears.
 HRTF loadMeasuredSet(const char* path) {
     const SofaFile file = loadSofaFile(path);
     struct Sample {
@@ -76,19 +103,20 @@ HRTF loadMeasuredSet(const char* path) {
             std::copy_n(file->DataIR.values + response * file->N, file->N, shell.filter(ear, s));
         }
     }
-    return set;
-}
 
-void check(bool succeeded, const char* step) {
-    if (!succeeded) throw std::runtime_error(std::string("Can't ") + step);
+    HRTF magnitudes;
+    check(set.convertFormat(magnitudes, kLength, kSampleRate, HRTF::Representation::Sampled,
+                            HRTF::Domain::Magnitude, HRTF::Phase::Minimum, {}, nullptr),
+          "convert the measured HRTF");
+    HRTF::Rows& delays = magnitudes.editShell(0).delays;
+    for (size_t s = 0; s < samples.size(); ++s)
+        addSeparateDelays(*file, samples[s].measurement, delays, s);
+    return magnitudes;
 }
 
 HRTF makeDefaultSet(const HRTF& measured) {
-    HRTF magnitudes, equalized, harmonics;
-    check(measured.convertFormat(magnitudes, kLength, kSampleRate, HRTF::Representation::Sampled,
-                                 HRTF::Domain::Magnitude, HRTF::Phase::Minimum, {}, nullptr),
-          "convert the measured HRTF");
-    check(magnitudes.equalize(equalized, HRTF::Equalization::DiffuseField), "equalise the HRTF");
+    HRTF equalized, harmonics;
+    check(measured.equalize(equalized, HRTF::Equalization::DiffuseField), "equalise the HRTF");
     // Equalising leaves the two ears 1 together; each should be.
     const std::vector<float> twice(kLength / 2 + 1, 2.0f);
     check(equalized.applyEQCurve(twice.data()), "set the HRTF's level");
