@@ -136,10 +136,17 @@ void summarize(const PairUpdate& update, PropagationPair& pair) {
     pair.roomBox = MemberRooms(pair).mean();
 }
 
-/// Whether the listener's room takes such a share of another. Rooms that only touch share 0.
-bool reachesInto(const math::Range<Vector4>& listenerRoom, const math::Range<Vector4>& room,
-                 float share) {
-    const RoomOverlap overlap(listenerRoom, room);
+bool isIn(const math::Range<Vector4>& room, const SceneListenerData& listener) {
+    return maskBits(RoomOverlap(room, listener.worldBox).meet);
+}
+
+/// Whether the listener's room takes such a share of another. Rooms that only touch share 0. In a
+/// lift its room box is seconds behind, so the listener may also be there itself. That doesn't
+/// count where a share is wanted: beside a wall that wavers, it would be in the next room now and
+/// then.
+bool reachesInto(const SceneListenerData& listener, const math::Range<Vector4>& room, float share) {
+    if (share == 0.0f && isIn(room, listener)) return true;
+    const RoomOverlap overlap(listener.room.box, room);
     return maskBits(overlap.meet & (overlap.shared >= overlap.smaller * share));
 }
 
@@ -168,8 +175,7 @@ bool splitSourceCluster(const PairUpdate& update, const PairSource& member,
     grow(bounds, source.worldBox);
     return !maskBits(ApparentSize(bounds, listener.worldBox)
                          .isBelow(angleLimit(update, tuning::clusterSplitAngle))) &&
-           reachesInto(listener.room.box, others, share) &&
-           reachesInto(listener.room.box, source.room.box, share);
+           reachesInto(listener, others, share) && reachesInto(listener, source.room.box, share);
 }
 
 } // namespace
@@ -335,8 +341,7 @@ void SourceClusters::FourCandidates::set(size_t lane, PropagationPair& pair,
     bounds.set(lane, pair.bounds);
     roomBoxes.set(lane, pair.roomBox);
     const int bit = 1 << lane;
-    const bool meet = maskBits(RoomOverlap(pair.roomBox, listener.room.box).meet);
-    elsewhere = meet ? elsewhere & ~bit : elsewhere | bit;
+    elsewhere = reachesInto(listener, pair.roomBox, 0.0f) ? elsewhere & ~bit : elsewhere | bit;
 }
 
 } // namespace qeva

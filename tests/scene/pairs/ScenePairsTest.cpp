@@ -412,6 +412,18 @@ TEST_F(Pairs, PartWhenTheListenerWalksBetweenTheirMembers) {
     EXPECT_EQ(livePairs(), 2u);
 }
 
+/// Its room box still lies where the lift was.
+TEST_F(Pairs, ANewSoundInAMovingLiftHasItsOwnDirection) {
+    const qevAudioObject lift = addMesh(meshes::box({-1, -1, -1}, {1, 1, 1}));
+    GeometricAudioListener* const listener = addListener();
+    update();
+    for (const auto& body : {&lift->transform, &listener->transform}) body->translation = {0, 4, 0};
+    addSource({-0.8f, 4, 0});
+    addSource({0.8f, 4, 0});
+    update();
+    EXPECT_EQ(livePairs(), 2u);
+}
+
 TEST_F(Pairs, FallApartWhenClusteringIsSwitchedOff) {
     addCube(20);
     addListener();
