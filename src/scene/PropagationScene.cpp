@@ -122,6 +122,15 @@ void PropagationScene::handOver(PropagationScene& background) {
     background.linkSpheres();
 }
 
+math::Vector4 PropagationScene::shiftSince(const PropagationScene& background) const {
+    if (objects_.isEmpty() || background.objects_.isEmpty()) return {};
+    const PropagationObject &object = objects_[0], &last = background.objects_[0];
+    // Another level's may have the same index.
+    if (object.poolIndex != last.poolIndex || object.mesh != last.mesh) return {};
+    return geometries_.transforms[0].toWorld.translation -
+           background.geometries_.transforms[0].toWorld.translation;
+}
+
 void PropagationScene::updateTree() {
     if (hasRayFunctions() || worldBoxes_.isEmpty()) return;
     if (treeBoxes_.size() == worldBoxes_.size() &&

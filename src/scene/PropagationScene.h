@@ -171,6 +171,9 @@ public:
     /// Makes the background's copy equal to this one. Once its lists have grown this allocates
     /// nothing, and it frees no mesh.
     void handOver(PropagationScene& background);
+    /// How far the first object has moved since the last hand-over. When a game shifts its origin,
+    /// that is how far everything has.
+    math::Vector4 shiftSince(const PropagationScene& background) const;
     /// Frees the meshes that conversions and the hand-over have replaced.
     void dropOldMeshes() { meshes_.dropRetired(); }
 

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <cmath>
+
 #include "geometry/Range.h"
 #include "platform/HashMap.h"
 #include "scene/pairs/RoomBox.h"
@@ -19,6 +21,11 @@ struct SceneTransducerData {
     math::Range<math::Vector4> worldBox;
 
     RoomBox room;
+
+    /// Its centre in the last full update.
+    math::Vector4 place = NAN;
+    /// Since then it has moved farther than anything travels: by a respawn or a camera cut.
+    bool hasJumped = false;
 
     /// The share of their possible segments that its paths really have.
     float efficiency = 1;

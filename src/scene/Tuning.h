@@ -65,6 +65,12 @@ constexpr float minIRLength = 0.1f;
 constexpr float maxIRLength = 10.0f;
 constexpr float irLengthGrowthRate = 1.0f;  ///< for each second that passes
 constexpr float irCacheResponseTime = 3.0f; ///< after which old energy is down to 0.0001
+/// Of the first after a jump. It grows as fast as the sound since then rings on.
+constexpr float jumpIRLength = 1.0f;
+
+// What moves farther than this between two full updates has jumped.
+constexpr float leastJump = 3.0f;    ///< metres,
+constexpr float fastestRide = 60.0f; ///< and so many more for each second between them
 
 // HRTFs, directivities and hearing
 constexpr size_t broadbandHRTFLength = 128; ///< samples; twice as many for each octave above 48 kHz

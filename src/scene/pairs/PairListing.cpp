@@ -7,10 +7,23 @@ namespace qeva {
 
 namespace {
 
-void beginFullUpdate(PropagationPair& pair, const UpdateSettings& settings, float dt) {
-    pair.setSmoothingWeight(smoothingWeight(settings, dt, pair.updateCount));
+/// Whether nothing that was traced for the pair holds any more. A source that jumps in among others
+/// takes over their reverberation.
+bool hasJumped(const SceneListenerData& listener, const PropagationPair& pair) {
+    return listener.hasJumped ||
+           std::ranges::all_of(pair.sources, [](auto& member) { return member.data->hasJumped; });
+}
+
+void beginFullUpdate(const PairUpdate& update, const SceneListenerData& listener,
+                     PropagationPair& pair) {
+    const UpdateSettings& settings = update.scene.settings;
+    if (hasJumped(listener, pair)) {
+        pair.updateCount = 0;
+        pair.irLength = pair.targetIRLength = tuning::jumpIRLength;
+    }
+    pair.setSmoothingWeight(smoothingWeight(settings, update.dt, pair.updateCount));
     ++pair.updateCount;
-    pair.irLength = nextIRLength(settings, dt, pair.irLength, pair.targetIRLength);
+    pair.irLength = nextIRLength(settings, update.dt, pair.irLength, pair.targetIRLength);
     pair.results.clear();
 }
 
@@ -45,14 +58,15 @@ void listPairs(const PairUpdate& update, PairPool& pairs, bool searchesEchoes) {
     scene.clusterSources.clear();
     scene.clusterMembers.clear();
 
-    for (PropagationListener& listener : scene.listeners) {
+    for (const SceneListenerData* entry : update.listeners.current()) {
+        PropagationListener& listener = scene.listeners[entry->recordIndex];
         listener.firstPair = scene.pairs.size();
         const float searchTime =
             searchesEchoes ? std::min(listener.maxIRLength, tuning::maxIRLength) : 0.0f;
         float longest = 0.0f;
         for (PropagationPair& pair : pairs) {
             if (pair.listenerId != listener.id || pair.isPendingRemoval) continue;
-            if (update.full) beginFullUpdate(pair, scene.settings, update.dt);
+            if (update.full) beginFullUpdate(update, *entry, pair);
             scene.pairs.addNew(&pair);
             addClusterSource(update, pair, searchTime);
             pair.isFirstUpdate = false;

@@ -18,8 +18,31 @@ void updateRoomAABBs(const PairUpdate& update, math::RandomFloats& random) {
 
 } // namespace
 
+/// A game that shifts its origin moves all objects as well, and nothing has jumped. A light refresh
+/// doesn't look at the objects. It may be wrong, and sources then stay in their pairs until the
+/// next full update.
+void ScenePairs::findJumps(const PairUpdate& update, const PropagationScene& background) {
+    const PropagationScene& scene = update.scene;
+    const math::Vector4 shift = update.full ? scene.shiftSince(background) : math::Vector4();
+    const float seconds = update.full ? update.dt : secondsSinceFull_ + update.dt;
+    const float limit =
+        tuning::leastJump + tuning::fastestRide * scene.settings.stepOrInterval(seconds);
+    const auto look = [&](SceneTransducerData& entry, const PropagationTransducer& transducer) {
+        const math::Vector4 place = transducer.worldCenter(), step = place - entry.place;
+        // The first object may have moved alone.
+        entry.hasJumped = std::min(length(step), length(step - shift)) * scene.unitScale > limit;
+        if (update.full) entry.place = place;
+    };
+    for (SceneSourceData* source : update.sources.current())
+        look(*source, scene.sources[source->recordIndex]);
+    for (SceneListenerData* listener : update.listeners.current())
+        look(*listener, scene.listeners[listener->recordIndex]);
+    secondsSinceFull_ = update.full ? 0.0f : seconds;
+}
+
 void ScenePairs::update(const PairUpdate& update, const PropagationScene& background,
                         math::RandomFloats& random) {
+    findJumps(update, background);
     updateRoomAABBs(update, random);
     clusters_.update(update);
     if (update.full) {

@@ -15,7 +15,7 @@ public:
     /// scene. Once its lists have grown it allocates only for new pairs and promotions.
     ///
     /// A light refresh destroys no pair, and changes no mode. Only a full update looks at the
-    /// background's copy, for its quality.
+    /// background's copy, for its quality and its first object.
     void update(const PairUpdate& update, const PropagationScene& background,
                 math::RandomFloats& random);
 
@@ -24,10 +24,13 @@ public:
     const AlignedPoolAllocator& irPool() const { return clusters_.irPool(); }
 
 private:
+    void findJumps(const PairUpdate& update, const PropagationScene& background);
+
     SourceClusters clusters_;
     PairPriority priority_;
     PairPriority::Promotion onPromotion_;
     uint32_t fullUpdateCount_ = 0;
+    float secondsSinceFull_ = 0.0f;
 };
 
 } // namespace qeva

@@ -141,11 +141,11 @@ bool isIn(const math::Range<Vector4>& room, const SceneListenerData& listener) {
 }
 
 /// Whether the listener's room takes such a share of another. Rooms that only touch share 0. In a
-/// lift its room box is seconds behind, so the listener may also be there itself. That doesn't
-/// count where a share is wanted: beside a wall that wavers, it would be in the next room now and
-/// then.
+/// lift, or after a jump, its room box is seconds behind, so the listener may also be there itself.
+/// Where a share is wanted, that counts only after a jump: beside a wall that wavers, it would be
+/// in the next room now and then.
 bool reachesInto(const SceneListenerData& listener, const math::Range<Vector4>& room, float share) {
-    if (share == 0.0f && isIn(room, listener)) return true;
+    if ((share == 0.0f || listener.hasJumped) && isIn(room, listener)) return true;
     const RoomOverlap overlap(listener.room.box, room);
     return maskBits(overlap.meet & (overlap.shared >= overlap.smaller * share));
 }
@@ -233,6 +233,9 @@ void SourceClusters::place(const PairUpdate& update, SceneSourceData& source,
     const SceneSourcePair* link =
         std::ranges::find(source.pairs, listener.id, &SceneSourcePair::listenerId);
     PropagationPair* present = link == source.pairs.end() ? nullptr : link->pair;
+    // A pair that its sources leave rings out, and must have forgotten the last place by then.
+    if (present && listener.hasJumped) return;
+
     const float directEnergy = present ? present->sources[link->memberIndex].directEnergy
                                        : energyOfNewcomer(update, source, listener);
     PropagationPair* found = findSourceCluster(update, source, listener, directEnergy, present);

@@ -440,6 +440,106 @@ TEST_F(Pairs, FallApartWhenClusteringIsSwitchedOff) {
     EXPECT_EQ(livePairs(), 1u);
 }
 
+// --- Jumps ---
+
+TEST(Jumps, StartPairsAnew) {
+    // Where each is when 0.05 s have passed, or 0.5 s. All begin at the origin.
+    const struct {
+        const char* what;
+        float object, listener, source, seconds;
+        bool isJump;
+    } cases[] = {{"the listener respawns", 0, 40, 0, 0.05f, true},
+                 {"a source jumps", 0, 0, 40, 0.05f, true},
+                 {"both jump together", 0, 40, 40, 0.05f, true},
+                 {"a jump in an update without time", 0, 40, 0, 0, true},
+                 {"the game shifts its origin", 1000, 1000, 1000, 0.05f, false},
+                 {"the listener jumps as that shifts", 1000, 1040, 1000, 0.05f, true},
+                 {"the first object jumps alone", 40, 0, 0, 0.05f, false},
+                 {"a train passes", 0, 0, 3, 0.05f, false},
+                 {"the same, after a hitch", 0, 0, 30, 0.5f, false}};
+    for (const auto& [what, object, listener, source, seconds, isJump] : cases) {
+        PairScene s;
+        const qevAudioObject first = s.addMesh(meshes::box({-5, -5, -5}, {5, 5, 5}));
+        GeometricAudioListener* const ears = s.addListener();
+        GeometricAudioSource* const talker = s.addSource();
+        s.updateTimes(3);
+        first->transform.translation = {object, 0, 0};
+        ears->transform.translation = {listener, 0, 0};
+        talker->transform.translation = {source, 0, 0};
+        s.update(seconds);
+        EXPECT_EQ(s.pairOf(talker).updateCount, isJump ? 1u : 4u) << what;
+    }
+}
+
+/// A pool of shots would otherwise take the reverberation of what plays beside them away.
+TEST_F(Pairs, KeepTheirReverberationWhenASourceJumpsInAmongThem) {
+    addCube(40);
+    addListener();
+    GeometricAudioSource *music = addSource(atAngle(0)), *shot = addSource(atAngle(90));
+    updateTimes(3);
+    shot->transform.translation = atAngle(1);
+    update();
+    EXPECT_EQ(&pairOf(shot), &pairOf(music));
+    EXPECT_EQ(pairOf(music).updateCount, 4u);
+}
+
+/// Two closed rooms. In each, one source plays on the right, and a silent one is on the left.
+struct Respawn : HeardScene {
+    Respawn() {
+        for (const auto& [x, absorption] : {std::pair{0.0f, 0.1f}, {40.0f, 0.5f}})
+            addMesh(meshes::box({x - 4, -1.6f, -5}, {x + 4, 1.4f, 5}),
+                    meshes::material(context, absorption));
+        for (const float x : {-2.5f, 37.5f}) addSource({x, 0, -1});
+    }
+
+    void jumpTo(float x) {
+        listener->transform.translation = {x, 0, 0};
+        companion->transform.translation = {x + 0.5f, -1, 0};
+    }
+    /// Of the last 50 ms, at each ear.
+    std::array<double, 2> hear(qevAudioSource source, int updates) {
+        std::vector<signals::Samples> ears;
+        while (updates--) {
+            update();
+            ears = play(source, listener, noise);
+        }
+        return {signals::energy(ears[0]), signals::energy(ears[1])};
+    }
+
+    const signals::Samples noise = signals::noise(2400);
+    GeometricAudioListener* const listener = addListener({}, 0, qevAudioChannelLayout_Binaural, 2);
+    GeometricAudioSource* const inTheOldRoom = addSource({2.5f, 0, -1});
+    GeometricAudioSource* const inTheNewRoom = addSource({42.5f, 0, -1});
+    GeometricAudioSource* const companion = addSource({0.5f, -1, 0});
+};
+
+TEST(HeardPairs, AreThoseOfTheNewRoomSoonAfterAJump) {
+    Respawn leaving;
+    const double before = leaving.hear(leaving.inTheOldRoom, 10)[1];
+    leaving.jumpTo(40);
+    leaving.refreshLightly(0.016f); // a game's frame, while the last update is still running
+    EXPECT_LT(leaving.hear(leaving.inTheOldRoom, 6)[1], 1e-6 * before);
+
+    Respawn arriving;
+    arriving.hear(arriving.inTheNewRoom, 10);
+    arriving.jumpTo(40);
+    const auto [left, right] = arriving.hear(arriving.inTheNewRoom, 6);
+    EXPECT_GT(right, 3.2 * left); // 5 dB
+
+    // A word, and what is left of it after 0.1 s.
+    double tails[2];
+    for (const bool jumps : {false, true}) {
+        Respawn s;
+        if (!jumps) s.jumpTo(40);
+        s.hear(s.inTheNewRoom, 10);
+        s.jumpTo(40);
+        s.hear(s.companion, 6);
+        s.hear(nullptr, 2);
+        tails[jumps] = s.hear(nullptr, 1)[0];
+    }
+    EXPECT_NEAR(10 * std::log10(tails[1] / tails[0]), 0, 3);
+}
+
 // --- Lives ---
 
 TEST_F(Pairs, DieOnlyInFullUpdates) {
