@@ -401,7 +401,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetHeadRadius(qevAudioContext_* context, f
 enum {
     qevAudioReflectionModel_StaticBox = 0,
     qevAudioReflectionModel_DynamicBox = 1,  /* found by rays into the application's world */
-    qevAudioReflectionModel_Propagation = 2, /* traced through geometry */
+    qevAudioReflectionModel_Propagation = 2, /* traced through geometry, which occludes only here */
     /* The default: traced while the context has geometry, else the static box. */
     qevAudioReflectionModel_Automatic = 3
 };
@@ -928,7 +928,7 @@ enum {
     qevAudioContextFlag_IRCacheResponseTime = 0x80, /* impulse responses change smoothly */
     qevAudioContextFlag_SourceClustering = 0x100,   /* sources close together share their paths */
     /* The same scene gives the same sound again, but only with one tracing thread, the default, and
-     * without AdaptiveQuality. */
+     * without AdaptiveQuality, which is on by default. */
     qevAudioContextFlag_FixedRandomSeed = 0x200,
     qevAudioContextFlag_DirectTracing = 0x400,      /* direct paths even without DirectPaths */
     qevAudioContextFlag_Transmission = 0x800,       /* sound passes through walls */
@@ -1539,8 +1539,8 @@ enum { qevAudioGeometryType_Mesh = 0, qevAudioGeometryType_Sphere = 1 };
 enum {
     qevAudioGeometryFlag_Enabled = 0x1,
     /* Its surfaces are sheets, with no inside to travel through. Cleared, the two sides of a wall
-     * share its transmission, but a room with such walls can ring 15 dB too loudly. The square root
-     * that qevAudioMaterialProperty_Transmission names does the same without that. */
+     * share its transmission, but a room with such walls can ring 15 dB too loudly. Leave it set,
+     * and give each side the square root of the wall's transmission. */
     qevAudioGeometryFlag_Thin = 0x2
 };
 
@@ -1688,7 +1688,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GeometryWriteMeshFileObj(qevAudioGeometry 
 enum {
     /* Parts of the energy that meets a surface, 0 to 1. */
     qevAudioMaterialProperty_Absorption = 0,
-    /* A wall that is a closed box applies it twice: give its sides the square root. */
+    /* A wall that is a closed box applies it twice: give its sides the square root, and at least as
+     * much absorption. */
     qevAudioMaterialProperty_Transmission = 1,
     /* The diffuse part of what is reflected. It is kept, but has no effect: all reflection is
      * diffuse. */
