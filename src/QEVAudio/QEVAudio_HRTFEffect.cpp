@@ -4,6 +4,7 @@
 #include "QEVAudio/signal/Dsp.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <ctime>
 #include <numeric>
@@ -80,7 +81,9 @@ void HRTFEffect::process(const float* input, float* left, float* right,
 
 float HRTFEffect::calculateDistanceFactor() const {
     if (settings.attenuated) return 1.0f;
-    return std::min(1.0f / settings.attenuation.gain(distance_), kLargestDistanceFactor);
+    const float gain =
+        std::lerp(1.0f, settings.attenuation.gain(distance_), settings.appliedAttenuation);
+    return std::min(1.0f / gain, kLargestDistanceFactor);
 }
 
 void HRTFEffect::refreshDirectAndEarlyReflections() {

@@ -19,6 +19,8 @@ struct SourceSettings {
     /// The voice fades with distance. Otherwise the application has already faded the input.
     /// Reflections and reverberation undo that, and fade in their own way.
     bool attenuated = false;
+    /// How much of the distance attenuation the application has applied, from 0 to 1.
+    float appliedAttenuation = 1.0f;
 
     float nearFieldDistance = 1.0f; ///< The head shades closer sources more, in metres.
     bool directivity = false;       ///< Sounds like a talker, who faces one way.

@@ -10,6 +10,7 @@
 
 #include "QEVAudio/signal/Dsp.h"
 #include "QEVAudio/signal/Vector.h"
+#include "api/sounds/SoundCall.h"
 #include "plugin/EffectBlock.h"
 #include "plugin/EffectParameters.h"
 #include "plugin/HostOutput.h"
@@ -140,20 +141,11 @@ void pan(EffectData& data, const HostPlacement& placement, size_t frames) {
     glide(data.panRight, level * (2.0f - (std::abs(pan) - pan)), scratch.right.data());
 }
 
-/// By how many metres a source seems nearer than it is: the host fades it less with distance, the
-/// lower its spatial blend is.
-float seemsNearer(const HostPlacement& placement, float near, float far, float radius,
-                  float blend) {
-    const Vector way = Pose::ofSource(placement.sourceMatrix).position -
-                       Pose::ofListener(placement.listenerMatrix).position;
-    const float distance = way.length() * globalScale - radius;
-    const float faded =
-        qevAudioShared_CalculateInverseSquaredAttenuationRS3D(distance, 0.0f, near, far);
-    const float gain = std::lerp(1.0f, faded, blend);
-    if (blend == 1.0f || !std::isfinite(distance)) return 0.0f;
-    // Solves gain = 1 / sqrt(1 + (400 x / range)^2) for the metres x beyond the near end.
-    const float x = (far - near) / 400.0f * std::sqrt(1.0f / (gain * gain) - 1.0f);
-    return std::max(0.0f, distance - near - x);
+/// The host fades a source less, the lower its spatial blend is. The room undoes just that.
+qevAudioResult setAppliedAttenuation(qevAudioContext_* context, int32_t index, float blend) {
+    const SoundCall sound(context, index);
+    if (!sound.refusal()) sound->voice.settings.appliedAttenuation = blend;
+    return sound.refusal();
 }
 
 void spatialize(const EffectBlock& block, const EffectData& data, const HostPlacement& placement,
@@ -167,16 +159,14 @@ void spatialize(const EffectBlock& block, const EffectData& data, const HostPlac
     XAQ_SetAudioSourceFlags(voice);
     // The host lets Near pass Far. Refusing that would write a line for each block.
     const float far = parameters[Parameter_Far], near = std::min(parameters[Parameter_Near], far);
-    const float radius = parameters[Parameter_Radius];
-    float shift = 0.0f;
     if (parameters[Parameter_UseInverseSquare] != 0.0f) {
         XAQ_SetAttenuationInverseSquare(voice);
     } else {
         XAQ_SetAttenuationFixed(voice, 1.0f);
-        shift = seemsNearer(placement, near, far, radius, blend); // or the room would undo too much
     }
-    XAQ_SetAttenuationRange(voice, near + shift, far + shift);
-    XAQ_SetSourceRadius(voice, radius);
+    XAQ_SetAttenuationRange(voice, near, far);
+    XAQ_SetSourceRadius(voice, parameters[Parameter_Radius]);
+    callHeldSound(voice, setAppliedAttenuation, blend);
     XAQ_SetAudioReverbSendLeveldB(voice, parameters[Parameter_ReverbSend]);
     const auto [position, forward, up] = Pose::ofSource(placement.sourceMatrix);
     XAQ_SetSoundVectors(voice, position.x, position.y, position.z, forward.x, forward.y, forward.z,

@@ -213,26 +213,32 @@ TEST_F(ModuleTest, FadesBetweenAClipAsItIsAndItsPlace) {
     }
 }
 
-/// Unity fades a source less, the lower its spatial blend is. The room undoes just that.
+/// Unity fades a source less, the lower its spatial blend is. The room undoes just that, so that it
+/// gets the source's share of the clip from any distance.
 TEST_F(ModuleTest, HasLessRoomWithALowerSpatialBlend) {
-    const auto roomAt = [&](float blend) {
+    constexpr float metres = 15;
+    const float faded =
+        FROM(module, qevAudioShared_CalculateInverseSquaredAttenuationRS3D)(metres, 0, 0.25f, 250);
+    const auto roomAt = [&](float blend, bool late) {
         Bus bus(module, kFrames);
-        bus.set(Room::Parameter_Reverb, 1);
+        bus.set(Room::Parameter_EarlyReflections, !late);
+        bus.set(Room::Parameter_Reverb, late);
         Source source(module, kFrames);
-        source.place(0, 0, 15);
+        source.place(0, 0, metres);
         source.spatializer.placement.spatialBlend = blend;
-        const float attenuation = std::lerp(1.0f, 1.0f / 15, blend);
+        const float attenuation = std::lerp(1.0f, faded, blend);
         double room = 0;
         for (int block = 0; block < 200; ++block) {
-            source.play(std::vector<float>(kFrames, block ? 0 : attenuation));
             room += energy(bus.play(std::vector<float>(2 * kFrames), 2));
+            source.play(std::vector<float>(kFrames, block ? 0 : attenuation));
         }
         return room;
     };
-    const double whole = roomAt(1), half = roomAt(0.5f);
-    EXPECT_LT(half, whole / 2);
-    EXPECT_GT(half, whole / 8);
-    EXPECT_EQ(roomAt(0), 0);
+    for (const bool late : {false, true}) {
+        const double whole = roomAt(1, late);
+        EXPECT_NEAR(roomAt(0.5f, late) / whole, 0.25, 0.001) << late;
+        EXPECT_EQ(roomAt(0, late), 0) << late;
+    }
 }
 
 TEST_F(ModuleTest, WritesEveryChannelOfTheOutput) {
