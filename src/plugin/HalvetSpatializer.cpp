@@ -183,18 +183,13 @@ void play(const EffectBlock& block, EffectData& data, const HostPlacement& place
         isField ? 1.0f : std::min(std::max(0.0f, placement.spatialBlend), 1.0f); // 0 if it is NaN
     const float blend = std::exchange(data.blend, target).value_or(target);
     const float step = (target - blend) / float(frames);
-    const auto read = [&](int channel, std::vector<float>& output) {
-        qevAudioShared_strideCopy(output.data(), input + channel, frames, channels);
-    };
     const int heard = isField ? 1 : channels;
-    std::vector<float>& mono = scratch.mono;
-
-    read(0, mono);
-    for (int i = 1; i < heard; ++i) {
-        read(i, scratch.left);
-        Dsp::accumulateSignals(scratch.left.data(), mono.data(), frames);
-    }
     const float share = 1.0f / float(heard);
+
+    std::vector<float>& mono = scratch.mono;
+    qevAudioShared_strideCopy(mono.data(), input, frames, channels);
+    for (int channel = 1; channel < heard; ++channel)
+        for (int i = 0; i < frames; ++i) mono[i] += input[i * channels + channel];
     Dsp::rampMono(mono.data(), mono.data(), frames, share * blend, share * step);
     if (data.hasSound) {
         spatialize(block, data, placement, target);
@@ -203,12 +198,11 @@ void play(const EffectBlock& block, EffectData& data, const HostPlacement& place
     }
 
     if (blend == 1.0f && target == 1.0f) return;
-    const auto mixAsItIs = [&](int channel, std::vector<float>& ear) {
-        read(channel, mono);
-        Dsp::mixRampMono(mono.data(), ear.data(), frames, 1.0f - blend, -step);
-    };
-    mixAsItIs(0, scratch.left);
-    mixAsItIs(heard > 1, scratch.right);
+    for (int i = 0; i < frames; ++i) {
+        const float rest = 1.0f - (blend + step * float(i));
+        scratch.left[i] += rest * input[i * channels];
+        scratch.right[i] += rest * input[i * channels + (heard > 1)];
+    }
 }
 
 /// False when it can't begin. Then the field's first channel plays as a plain source.
