@@ -300,7 +300,9 @@ int process(UnityAudioEffectState* state, float* input, float* output, uint32_t 
     const HostOutput ears{output, frames, outputChannels};
     const HostPlacement* placement = placementOf(*state);
     EffectData* data = dataOf(state);
-    if (!placement || !data || inputChannels < 1) {
+    // A single bad number of a clip would silence the host's mixer for good.
+    if (!placement || !data || inputChannels < 1 ||
+        !Dsp::isFinite(input, int(frames) * inputChannels)) {
         ears.clear();
         return 0;
     }

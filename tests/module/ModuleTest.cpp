@@ -241,6 +241,18 @@ TEST_F(ModuleTest, HasLessRoomWithALowerSpatialBlend) {
     }
 }
 
+TEST_F(ModuleTest, KeepsBadNumbersOfAClipFromTheMixer) {
+    std::vector<float> broken = sound;
+    broken[10] = NAN;
+    for (const float blend : {0.0f, 1.0f}) {
+        Source source(module, kFrames);
+        source.spatializer.placement.spatialBlend = blend;
+        source.play(sound);
+        EXPECT_THAT(source.play(broken), Each(0.0f)) << blend;
+        EXPECT_GT(energy(source.play(sound)), 0) << blend;
+    }
+}
+
 TEST_F(ModuleTest, WritesEveryChannelOfTheOutput) {
     Source stereo(module, kFrames), surround(module, kFrames), mono(module, kFrames);
     for (Source* source : {&stereo, &surround, &mono}) source->place(-2, 0, 0);
