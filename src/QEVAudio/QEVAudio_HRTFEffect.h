@@ -40,7 +40,8 @@ public:
     /// Silent again, without a position and without reflections.
     void reset();
     /// After a pause: the next block comes from the source's own place, without a fade from the
-    /// last one. The input is kept, so that what still rings goes on.
+    /// last one. What still rings goes on, unless the source has jumped: what was cut off far away
+    /// or behind a wall could be a loud click there.
     void restart() { rendering_ = false; }
 
     // The source. Changes are heard from the next refresh on.

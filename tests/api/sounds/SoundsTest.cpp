@@ -188,6 +188,18 @@ TEST(Sounds, StartAtTheirOwnPlaceAfterAPause) {
     }
 }
 
+TEST(Sounds, StartWithoutWhatWasCutOffFarAway) {
+    SoundWorld world;
+    qevAudio_SetAudioSourceAttenuationMode(world.context, 0, qevAudioSoundAttenuation_Distance, 1);
+    const std::vector<float> input = noise(1024), silence(1024);
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -100);
+    world.render(0, input.data());
+    for (int i = 0; i < 50; ++i) world.render(1, input.data());
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
+    world.render(0, silence.data());
+    EXPECT_THAT(world.left, Each(0.0f));
+}
+
 /// As a host does whose blocks are longer. While it renders the others, no sound pauses.
 TEST(Sounds, GoOnWhenSeveralBlocksOfEachAreRenderedInARow) {
     const std::vector<float> input = noise(16 * 256);
