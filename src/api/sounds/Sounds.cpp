@@ -1,6 +1,7 @@
 #include "api/sounds/SoundCall.h"
 
 #include <cmath>
+#include <utility>
 
 using Vector = QEV::Vector3<float>;
 
@@ -8,10 +9,12 @@ namespace {
 
 bool isFinite(Vector v) { return std::isfinite(v.x) && std::isfinite(v.y) && std::isfinite(v.z); }
 
-/// Tells the propagation engine, in application units.
-void placeTracedSource(qevAudioContext_& context, Sound& sound) {
-    const auto [x, y, z] = sound.position * (1 / context.unitScale);
-    context.traced.place(sound.traced, x, y, z);
+/// Takes application units.
+void place(qevAudioContext_& context, Sound& sound, Vector position) {
+    constexpr float jump = 0.5f; // metres; between two blocks, what plays on moves less
+    const Vector before = std::exchange(sound.position, position * context.unitScale);
+    const bool jumps = (sound.position - before).length() > jump;
+    context.traced.place(sound.traced, position.x, position.y, position.z, jumps);
 }
 
 } // namespace
@@ -22,8 +25,7 @@ qevAudioResult qevAudio_SetAudioSourcePos(qevAudioContext_* context, int32_t ind
                                           float y, float z) {
     const SoundCall sound(context, index, isFinite({x, y, z}));
     if (sound.refusal()) return sound.refusal();
-    sound->position = Vector{x, y, z} * context->unitScale;
-    placeTracedSource(*context, *sound);
+    place(*context, *sound, {x, y, z});
     return qevAudioSuccess;
 }
 
@@ -35,10 +37,9 @@ qevAudioResult qevAudio_SetAudioSourceVectors(qevAudioContext_* context, int32_t
     const Vector forward{forwardX, forwardY, forwardZ}, up{upX, upY, upZ};
     const SoundCall sound(context, index, isFinite(position) && isFinite(forward) && isFinite(up));
     if (sound.refusal()) return sound.refusal();
-    sound->position = position * context->unitScale;
+    place(*context, *sound, position);
     sound->forward = forward;
     sound->up = up;
-    placeTracedSource(*context, *sound);
     return qevAudioSuccess;
 }
 

@@ -124,11 +124,11 @@ qevAudioResult TracedScene::addSource(TracedSource& source, float rangeMin, floa
 }
 
 /// It has no directivity, so it needs no axes. Those of a game's object would scale its radius.
-void TracedScene::place(TracedSource& source, float x, float y, float z) {
+void TracedScene::place(TracedSource& source, float x, float y, float z, bool jumps) {
     const float rows[] = {1, 0, 0, 0, 0, 1, 0, 0, 0, 0, 1, 0, x, y, z, 0};
     qevAudio_SourceSetTransform(source.handle, rows);
     source.lastUse_ = frame_;
-    source.hasChanged_ = true;
+    source.hasChanged_ |= jumps;
 }
 
 qevAudioResult TracedScene::reset(TracedSource& source) {

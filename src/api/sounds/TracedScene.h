@@ -24,7 +24,7 @@ private:
     /// Numbers of frames: when it last had input, and when it last had input or was placed.
     std::optional<uint64_t> lastInput_, lastUse_;
     bool isEnabled_ = false;  ///< As the last update found it.
-    bool hasChanged_ = false; ///< It was reset or placed since.
+    bool hasChanged_ = false; ///< It was reset or has jumped since.
 };
 
 /// The same listener and sounds in a scene of the propagation engine, which traces them through the
@@ -82,8 +82,8 @@ public:
     /// The range is in application units. The source stays where it is until the next restart.
     qevAudioResult addSource(TracedSource& source, float rangeMin, float rangeMax);
 
-    /// In application units.
-    void place(TracedSource& source, float x, float y, float z);
+    /// In application units. One that `jumps` isn't where it could have moved since the last frame.
+    void place(TracedSource& source, float x, float y, float z, bool jumps);
     qevAudioResult reset(TracedSource& source);
 
     // A frame

@@ -164,6 +164,24 @@ TEST(TracedSounds, AreOccludedFromTheirFirstBlockUnlessTooManyStartAtOnce) {
     EXPECT_EQ(playAt(6, -4), 0);
 }
 
+/// Among thousands of geometries, a second look in a block takes a millisecond. Sounds that pulse
+/// while they move would take several in each.
+TEST(TracedSounds, LookForWallsAgainWhenTheyStartAfterAJumpOnly) {
+    for (const float metres : {0.2f, 1.0f}) {
+        TracedWorld world;
+        qevAudioAudioGeometry* const wall = world.add(world.wall());
+        const auto playAt = [&](float z, const float* input) {
+            direct(world, 0, noise()); // the block's first look
+            world.moveSideways(wall, z == -4 ? 0 : 3);
+            qevAudio_SetAudioSourcePos(world.context, 1, 0, 0, z);
+            return direct(world, 1, input);
+        };
+        playAt(-4, noise());
+        playAt(-4, std::vector<float>(frames).data());
+        EXPECT_EQ(playAt(-4 - metres, noise()) > 0, metres == 1) << metres;
+    }
+}
+
 TEST(TracedSounds, KeepTheirRadiusHoweverLargeTheirObjectIs) {
     const auto heardWithScale = [](float scale) {
         TracedWorld world;
