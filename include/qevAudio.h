@@ -254,7 +254,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetSharedReverbWetLevel(qevAudioContext_* 
 /* Each sound's settings. Changes are heard from the next block on. */
 
 /* A number that takes on another sound elsewhere within 0.25 s may begin at its old place, unless
- * you call qevAudio_ResetAudioSource in between. */
+ * you call qevAudio_ResetAudioSource in between. Unless another sound plays all the while, that
+ * time passes only with calls of the mix-in, also in a dry context. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourcePos(qevAudioContext_* context, int32_t sound,
                                                         float x, float y, float z);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourcePos(qevAudioContext_* context, int32_t sound,
