@@ -65,7 +65,8 @@ constexpr float minIRLength = 0.1f;
 constexpr float maxIRLength = 10.0f;
 constexpr float irLengthGrowthRate = 1.0f;  ///< for each second that passes
 constexpr float irCacheResponseTime = 3.0f; ///< after which old energy is down to 0.0001
-/// Of the first after a jump. It grows as fast as the sound since then rings on.
+/// Of the first after a jump, at least: the last place may have been dry. It grows as fast as the
+/// sound since then rings on.
 constexpr float jumpIRLength = 1.0f;
 
 // What moves farther than this between two full updates has jumped.

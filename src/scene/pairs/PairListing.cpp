@@ -18,8 +18,10 @@ void beginFullUpdate(const PairUpdate& update, const SceneListenerData& listener
                      PropagationPair& pair) {
     const UpdateSettings& settings = update.scene.settings;
     if (hasJumped(listener, pair)) {
+        // A hall that it jumps within rings on. New pairs are dear to trace, so they begin short.
+        const float lastLength = pair.updateCount > 0 ? pair.irLength : 0.0f;
         pair.updateCount = 0;
-        pair.irLength = pair.targetIRLength = tuning::jumpIRLength;
+        pair.irLength = pair.targetIRLength = std::max(lastLength, tuning::jumpIRLength);
     }
     pair.setSmoothingWeight(smoothingWeight(settings, update.dt, pair.updateCount));
     ++pair.updateCount;

@@ -540,6 +540,28 @@ TEST(HeardPairs, AreThoseOfTheNewRoomSoonAfterAJump) {
     EXPECT_NEAR(10 * std::log10(tails[1] / tails[0]), 0, 3);
 }
 
+/// As players do in VR. The room is a hall that rings for many seconds.
+TEST(HeardPairs, KeepTheReverberationOfAHallWhenTheListenerJumpsWithinIt) {
+    HeardScene s;
+    s.addMesh(meshes::box({-20, -2, -20}, {20, 12, 20}), meshes::material(s.context, 0.02f));
+    auto* listener = s.addListener({}, 0, qevAudioChannelLayout_Binaural, 2);
+    auto* source = s.addSource({10, 0, -10});
+    source->flags &= ~qevAudioSourceFlag_DirectPaths;
+    const signals::Samples noise = signals::noise(2400);
+    const auto hear = [&] { // for half a second
+        double energy = 0;
+        for (int update = 0; update < 10; ++update) {
+            s.update();
+            for (const auto& ear : s.play(source, listener, noise)) energy += signals::energy(ear);
+        }
+        return energy;
+    };
+    for (int i = 0; i < 9; ++i) hear();
+    const double before = hear();
+    listener->transform.translation = {8, 0, 0};
+    EXPECT_NEAR(10 * std::log10(hear() / before), 0, 1);
+}
+
 // --- Lives ---
 
 TEST_F(Pairs, DieOnlyInFullUpdates) {
