@@ -75,25 +75,26 @@ void RenderPair::removeEntry(uint32_t index) {
 }
 
 void RenderPair::setPreDelay(float delay, float rate, const Approach& approach) {
+    const auto [least, typical, timeStep] = approach;
     delay = delay > 0.0f ? std::min(delay, tuning::maxPreDelay) : 0.0f;
-    const float late = preDelay.currentDelay() - delay;
-    const bool outranSound = approach.least > approach.timeStep && late > 0.0f;
 
     // Sources that are slow, or say nothing of their speed, glide to the target however they move.
     const bool isFast = std::abs(rate) > tuning::maxDelayRate;
-    const bool hasJumped = approach.timeStep > 0.0f &&
-                           !speed_.observe(isFast ? -approach.typical : 0.0f, approach.timeStep);
+    const bool hasJumped = timeStep > 0.0f && !speed_.observe(isFast ? -typical : 0.0f, timeStep);
+
     // Updates of 0 s may be a pause, in which the velocity is 0 at once.
     const float limited = speed_.limit(rate);
-    if (approach.timeStep > 0.0f || std::abs(limited) < std::abs(rate)) rate = limited;
+    if (timeStep > 0.0f || std::abs(limited) < std::abs(rate)) rate = limited;
     // A rate of 1 would stop the sound. Beyond the longest delay there is nothing to follow.
     const bool canFollow = delay < tuning::maxPreDelay && rate < 1.0f;
-    preDelay.setTarget(delay, canFollow ? rate : 0.0f, -approach.typical);
+    preDelay.setTarget(delay, canFollow ? rate : 0.0f, -typical);
 
     // Without a velocity, only a long way tells a jump from a drive. A source that is slower than
     // sound may have been followed all the way.
+    const float late = preDelay.currentDelay() - delay;
     const float minJump = hasJumped ? 0.01f : tuning::minPreDelayJump;
-    if (approach.least > minJump && (outranSound || late > minJump)) preDelay.jumpToTarget();
+    const bool outranSound = least > timeStep && late > 0.0f;
+    if (least > minJump && (outranSound || late > minJump)) preDelay.jumpToTarget();
 }
 
 void RenderPair::jumpToMode(Mode newMode) {

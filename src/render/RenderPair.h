@@ -53,9 +53,12 @@ struct RenderPair {
         float typical;  ///< the mean; if only some have jumped, what all have done
         float timeStep; ///< seconds since then; 0 if none of the sources was there
     };
-    /// The delay in seconds, and its rate in seconds per second. A glide would keep the pair late
-    /// for half a minute after a jump, so the delay then falls at once. It only ever grows by a
-    /// glide: all else would repeat what has just been heard.
+    /// The delay in seconds, and its rate in seconds per second by the reported velocities.
+    ///
+    /// The delay glides to its target. When the rate is that of a fast source, it follows the rate,
+    /// as far as `approach` bears it out. When the sources have jumped nearer, it falls at once: a
+    /// glide would be late for half a minute. It never grows at once, since that would repeat what
+    /// has just been heard.
     void setPreDelay(float delay, float rate, const Approach& approach);
 
     void jumpToMode(Mode newMode);
