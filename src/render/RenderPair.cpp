@@ -17,10 +17,10 @@ bool couldOverflow(const float* samples, size_t count) {
     return bad;
 }
 
-/// Below −180 dB; some mixers never fall to 0.
+/// Below −240 dB: some mixers never fall to 0. The listener's level may still add 100 dB and more.
 bool isSilent(const float* samples, size_t count) {
     int sounding = 0;
-    for (size_t n = 0; n < count; ++n) sounding |= std::abs(samples[n]) > 1e-9f;
+    for (size_t n = 0; n < count; ++n) sounding |= std::abs(samples[n]) > 1e-12f;
     return !sounding;
 }
 

@@ -321,6 +321,16 @@ TEST(Renderer, RestsNoPairThatStillRings) {
     EXPECT_LT(energy(s.play(silence(0.1f))), 1e-6 * ringing);
 }
 
+/// The listener's level may raise by 100 dB what the context has scaled down.
+TEST(Renderer, RestsNoPairThatIsStillHeard) {
+    HandMadeScene s;
+    s.setDirect(s.addPair(), 1, ahead, 0);
+    s.scene.sources[0].soundPower = 1e-20f;
+    s.scene.listeners[0].outputGain = 1e5f;
+    s.update();
+    EXPECT_NEAR(gainAfter(s, 1.5f), 1e-5f, 1e-7f);
+}
+
 TEST(Renderer, FadesAPairsOnlySourceOutInAStraightLine) {
     HandMadeScene s;
     s.setDirect(s.addPair(), 1, ahead, 0);
