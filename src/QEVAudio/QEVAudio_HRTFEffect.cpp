@@ -35,8 +35,7 @@ void HRTFEffect::reset() {
 
 void HRTFEffect::setPosition(QEV::Vector3<float> position) {
     // What still rings from before a pause doesn't come along.
-    constexpr float jump = 0.5f; // metres
-    if (!rendering_ && (position - position_).length() > jump) filter_.reset();
+    if (!rendering_ && (position - position_).length() > kJumpDistance) filter_.reset();
     position_ = position;
     positioned_ = true;
     distance_ = context_.listener.transform(position, ListenerTransformMode::Offset).length();

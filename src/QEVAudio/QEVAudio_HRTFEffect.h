@@ -10,6 +10,9 @@
 
 namespace QevHQ {
 
+/// In metres. A source that is farther than this from where it last was has jumped.
+inline constexpr float kJumpDistance = 0.5f;
+
 /// How an application wants a source to sound.
 struct SourceSettings {
     float gain = 1.0f;

@@ -11,9 +11,8 @@ bool isFinite(Vector v) { return std::isfinite(v.x) && std::isfinite(v.y) && std
 
 /// Takes application units.
 void place(qevAudioContext_& context, Sound& sound, Vector position) {
-    constexpr float jump = 0.5f; // metres; between two blocks, what plays on moves less
     const Vector before = std::exchange(sound.position, position * context.unitScale);
-    const bool jumps = (sound.position - before).length() > jump;
+    const bool jumps = (sound.position - before).length() > QevHQ::kJumpDistance;
     context.traced.place(sound.traced, position.x, position.y, position.z, jumps);
 }
 
