@@ -64,14 +64,16 @@ public:
         return result;
     }
 
-    /// Delays an HRIR as the head model does.
-    Samples delayed(const Samples& response, float wayToEar) {
+    /// Delays an HRIR as the head model does, for harmonics. From `heldFrom` hertz on, the phase
+    /// stays: one that goes on to turn with the direction, ever faster, is more than harmonics can
+    /// follow.
+    Samples delayed(const Samples& response, float wayToEar, double heldFrom) {
         ComplexSamples bins(kDesignLength / 2);
         float* const data = reinterpret_cast<float*>(bins.data());
         fft_.forwardOrdered(response.data(), data);
         // The first imaginary part is the value at half the rate, which is real.
-        bins[0].imag(bins[0].imag() * delay(kDesignLength / 2, wayToEar).real());
-        for (int k = 1; k < kDesignLength / 2; ++k) bins[k] *= delay(k, wayToEar);
+        bins[0].imag(bins[0].imag() * delay(kDesignLength / 2, wayToEar, heldFrom).real());
+        for (int k = 1; k < kDesignLength / 2; ++k) bins[k] *= delay(k, wayToEar, heldFrom);
 
         Samples result(kDesignLength);
         fft_.inverseOrdered(data, result.data());
@@ -91,10 +93,7 @@ public:
     }
 
 private:
-    complex delay(int bin, float wayToEar) const {
-        // From here on the ears compare levels, not phases. A phase that goes on to turn with the
-        // direction, ever faster, is more than the harmonics can follow.
-        constexpr double heldFrom = 1500.0;
+    complex delay(int bin, float wayToEar, double heldFrom) const {
         constexpr double radius = SnowmanConfig().headRadius / kSoundSpeed; // in seconds
         const double hertz = bin * hertzPerBin_;
         const double path = kPi / 2.0 * hertz + wayToEar * std::min(hertz, heldFrom);
@@ -141,7 +140,7 @@ void writeSet(const MeasuredHRTF& hrtf, int sampleRate,
     constexpr int frontalDelay = 45;
 
     EarDesigner leftEar(hrtf, sampleRate);
-    HarmonicFit responses(kBuiltInShOrder), magnitudes(kBuiltInShOrder);
+    HarmonicFit responses(kBuiltInShOrder), magnitudes(kBuiltInShOrder), firstOrder(1);
     const std::vector<Direction> directions = rightHalfOfSphere();
     for (size_t i = 0; i < directions.size(); ++i) {
         for (const int ear : {0, 1}) {
@@ -153,14 +152,19 @@ void writeSet(const MeasuredHRTF& hrtf, int sampleRate,
             tables.delay[i][ear] = frontalDelay + int(std::lround(radius * way));
 
             if (ear == 1 && direction.isMiddle()) continue;
-            const Samples delayed = leftEar.delayed(response, way);
-            responses.add(direction.vector(), direction.area,
-                          std::span(delayed).first(ShHrirLength));
+            const auto add = [&](HarmonicFit& fit, double heldFrom) {
+                const Samples delayed = leftEar.delayed(response, way, heldFrom);
+                fit.add(direction.vector(), direction.area, std::span(delayed).first(ShHrirLength));
+            };
+            add(responses, 1500.0); // above, the ears compare levels, not phases
+            // Fields of first order would lose what lies ahead and behind from 700 Hz on.
+            add(firstOrder, 700.0);
             magnitudes.add(direction.vector(), direction.area,
                            leftEar.magnitudes(direction, kBuiltInShMagnitudeLength));
         }
     }
     writeBothEars(responses.solve(), tables.shData);
+    writeBothEars(firstOrder.solve(), tables.firstOrderData);
     writeBothEars(magnitudes.solve(), tables.shMagData);
 }
 

@@ -88,7 +88,7 @@ void AmbisonicStream::updateAmbisonicRotation() {
     const HRTFManager& dataSets = context_.dataSets;
     if (hrtfRevision_ != dataSets.revision()) {
         hrtfRevision_ = dataSets.revision();
-        filter_.setSphericalHRTF(dataSets.hrtf().hostRateSet());
+        filter_.setSphericalHRTF(dataSets.hrtf().setForField(channels_));
     }
 
     const auto field = frontLeftUp(axes_), head = frontLeftUp(context_.listener.head());

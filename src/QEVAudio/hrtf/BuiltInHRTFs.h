@@ -18,6 +18,7 @@ struct HRTFTables {
     alignas(64) float data[kBuiltInDirections][2][HrirLength];
     alignas(64) int32_t delay[kBuiltInDirections][2];
     alignas(64) float shData[2][kBuiltInShChannels][ShHrirLength];
+    alignas(64) float firstOrderData[2][4][ShHrirLength]; ///< For firstOrderHRTFDataSet.
     alignas(64) float shMagData[2][kBuiltInShChannels][kBuiltInShMagnitudeLength];
 };
 

@@ -45,8 +45,11 @@ public:
     void getHRTFInternal(QEV::Vector3<float> position, const HRTFConfig& config,
                          HRTFResult& result);
 
-    /// The set with its HRIRs at the host's rate.
-    const HRTFDataSet& hostRateSet() const { return hostRateSet_.set(); }
+    /// The set whose harmonics decode ambisonic fields of so many channels, at the host's rate.
+    const HRTFDataSet& setForField(int channels) const {
+        const bool isFirstOrder = channels <= ambisonicChannelCount(1);
+        return isFirstOrder ? hostRateSet_.firstOrderSet() : hostRateSet_.set();
+    }
 
 private:
     void renderNear(const DistanceAndAngles& source, float closeness, float headRadius,

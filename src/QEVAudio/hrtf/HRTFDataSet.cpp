@@ -43,6 +43,17 @@ const HRTFDataSet& builtInHRTFDataSet(int sampleRate) {
     return sampleRate == 16000 ? at16000 : at48000;
 }
 
+HRTFDataSet firstOrderHRTFDataSet(HRTFDataSet set) {
+    const auto useOwnHarmonics = [&](const auto& tables) {
+        if (set.shHrirs != tables.shData[0][0]) return;
+        set.shOrder = 1;
+        set.shHrirs = tables.firstOrderData[0][0];
+    };
+    useOwnHarmonics(builtInHRTFs.DataSet48000);
+    useOwnHarmonics(builtInHRTFs.DataSet16000);
+    return set;
+}
+
 bool isUsable(const HRTFDataSet& set) {
     const auto within = [](int value, int low, int high) { return low <= value && value <= high; };
     if (!within(set.sampleRate, 16000, 48000) || !within(set.shOrder, 1, 9) ||
@@ -85,8 +96,9 @@ int directionCount(const HRTFDataSet& set) {
 int hrirLength(const HRTFDataSet& set) { return set.sampleRate / 375; }
 
 int shHrirLength(const HRTFDataSet& set) {
-    const auto& shortTable = builtInHRTFs.DataSet16000.shData;
-    if (set.shHrirs == shortTable[0][0]) return int(std::size(shortTable[0][0]));
+    const auto& shortTables = builtInHRTFs.DataSet16000;
+    if (set.shHrirs == shortTables.shData[0][0] || set.shHrirs == shortTables.firstOrderData[0][0])
+        return int(std::size(shortTables.shData[0][0]));
     return 2 * set.sampleRate / 375;
 }
 

@@ -52,6 +52,11 @@ inline constexpr int kMaxShOrder = 8;            ///< The highest order that is 
 /// The HRTF that comes with the renderer: at 16000 Hz, or else at 48000 Hz.
 const HRTFDataSet& builtInHRTFDataSet(int sampleRate);
 
+/// The set as ambisonic fields of first order are heard through it. The built-in sets have
+/// harmonics of their own for that: with the first four of the others, such a field is dull ahead
+/// and behind.
+HRTFDataSet firstOrderHRTFDataSet(HRTFDataSet set);
+
 /// Whether the fields and the rings of a set from outside make sense. Everything that reads a set
 /// relies on it.
 bool isUsable(const HRTFDataSet& set);

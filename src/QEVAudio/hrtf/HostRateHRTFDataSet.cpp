@@ -22,9 +22,10 @@ std::vector<float> convertRows(const float* rows, size_t count, int fromLength, 
 
 HostRateHRTFDataSet::HostRateHRTFDataSet(const HRTFDataSet& set, int hostRate,
                                          const HRTFResampler& resampler)
-    : set_(set) {
+    : set_(set), firstOrderSet_(firstOrderHRTFDataSet(set)) {
     if (set.sampleRate == hostRate) return;
-    set_.sampleRate = hostRate;
+    const HRTFDataSet firstOrderSet = firstOrderSet_;
+    set_.sampleRate = firstOrderSet_.sampleRate = hostRate;
     const size_t rows = 2 * size_t(directionCount(set));
     hrirs_ = convertRows(set.hrirs, rows, hrirLength(set), hrirLength(set_), resampler);
     set_.hrirs = hrirs_.data();
@@ -35,11 +36,16 @@ HostRateHRTFDataSet::HostRateHRTFDataSet(const HRTFDataSet& set, int hostRate,
     }
     set_.delays = delays_.data();
 
-    set_.shHrirs = nullptr; // the length of a row may depend on whose rows they are
-    shHrirs_ = convertRows(set.shHrirs, 2 * size_t(ambisonicChannelCount(set.shOrder)),
-                           shHrirLength(set), shHrirLength(set_),
-                           HRTFResampler(set.sampleRate, hostRate, kShHrtfLengthDefault));
+    const HRTFResampler shResampler(set.sampleRate, hostRate, kShHrtfLengthDefault);
+    const auto convertHarmonics = [&](const HRTFDataSet& from, HRTFDataSet& to) {
+        to.shHrirs = nullptr; // the length of a row may depend on whose rows they are
+        return convertRows(from.shHrirs, 2 * size_t(ambisonicChannelCount(from.shOrder)),
+                           shHrirLength(from), shHrirLength(to), shResampler);
+    };
+    shHrirs_ = convertHarmonics(set, set_);
     set_.shHrirs = shHrirs_.data();
+    firstOrderShHrirs_ = convertHarmonics(firstOrderSet, firstOrderSet_);
+    firstOrderSet_.shHrirs = firstOrderShHrirs_.data();
 }
 
 } // namespace QevHQ

@@ -18,12 +18,14 @@ public:
     HostRateHRTFDataSet& operator=(HostRateHRTFDataSet&&) = default;
 
     const HRTFDataSet& set() const { return set_; }
+    /// Only its `shHrirs` are converted.
+    const HRTFDataSet& firstOrderSet() const { return firstOrderSet_; }
 
 private:
-    HRTFDataSet set_;
+    HRTFDataSet set_, firstOrderSet_;
     std::vector<float> hrirs_; // empty for equal rates, like the others
     std::vector<int32_t> delays_;
-    std::vector<float> shHrirs_;
+    std::vector<float> shHrirs_, firstOrderShHrirs_;
 };
 
 } // namespace QevHQ

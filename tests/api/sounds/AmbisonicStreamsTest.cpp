@@ -1,3 +1,5 @@
+#include <complex>
+
 #include "PlainWorld.h"
 
 namespace {
@@ -131,6 +133,61 @@ TEST(QuadBinaural, BlendsTheTwoRecordingsAroundTheHeadsYaw) {
                   result)
             << what;
         EXPECT_THAT(stereo, Pointwise(rounded, weights)) << what;
+    }
+}
+
+/// Against the same sound alone. First order can't follow the phases between the ears far up, so it
+/// gives them up where the third still has them.
+TEST(AmbisonicFields, AreAsBrightAsTheSoundAheadAndBehind) {
+    constexpr int frames = 1024;
+    struct Ears {
+        double level = 0;          ///< From 1 to 4 kHz, in decibels.
+        std::complex<double> turn; ///< From the right to the left ear, around 1.2 kHz.
+    };
+    const auto listen = [](const SoundWorld& world) {
+        Ears ears;
+        double power = 0;
+        for (double hertz = 1000; hertz <= 4000; hertz += 50) {
+            std::complex<double> left, right;
+            for (int i = 0; i < frames; ++i) {
+                const auto wave = std::polar(1.0, -2 * std::numbers::pi * hertz * i / world.rate);
+                left += double(world.left[i]) * wave;
+                right += double(world.right[i]) * wave;
+            }
+            power += (std::norm(left) + std::norm(right)) / hertz; // each octave counts alike
+            if (hertz <= 1400) ears.turn += left * std::conj(right);
+        }
+        ears.level = 10 * std::log10(power);
+        return ears;
+    };
+    const float side = std::sin(std::numbers::pi_v<float> / 4);
+    const qevAudioVector3f_ directions[] = {{0, 0, -1}, {side, 0, -side}, {1, 0, 0}, {0, 0, 1}};
+    for (const int order : {1, 3}) {
+        for (const auto& [x, y, z] : directions) {
+            SCOPED_TRACE(testing::Message() << "order " << order << " from " << x << ", " << z);
+            SoundWorld world(frames);
+            const std::vector<float> click = signals::impulse(frames);
+            qevAudio_SetAudioSourcePos(world.context, 0, 10 * x, 10 * y, 10 * z);
+            world.render(0, click.data());
+            const Ears alone = listen(world);
+
+            const int channels = (order + 1) * (order + 1);
+            std::vector<float> field(channels * frames);
+            qevAudio_MonoToAmbisonic(click.data(), ambiX, order, field.data(), frames, x, y, z);
+            qevAudioAmbisonicStream* stream;
+            ASSERT_EQ(qevAudio_CreateAmbisonicStream(world.context, world.rate, frames, ambiX,
+                                                     order, &stream),
+                      qevAudioSuccess);
+            qevAudio_ProcessAmbisonicStreamInternalLR(world.context, stream, field.data(),
+                                                      world.left.data(), world.right.data(), frames,
+                                                      channels, true);
+            const Ears decoded = listen(world);
+            EXPECT_NEAR(decoded.level, alone.level, 3.5);
+            if (order == 3) {
+                EXPECT_LT(std::abs(std::arg(decoded.turn / alone.turn)), 0.4);
+            }
+            qevAudio_DestroyAmbisonicStream(stream);
+        }
     }
 }
 
