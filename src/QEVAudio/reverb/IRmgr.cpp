@@ -17,7 +17,7 @@ float fade(int step, int steps) {
 } // namespace
 
 bool IRmgr::Request::soundsLike(const Request& other) const {
-    constexpr float tolerance = 0.5f;
+    constexpr float tolerance = 0.05f;
     return ir == other.ir && std::fabs(fadeStart - other.fadeStart) < tolerance &&
            std::fabs(fadeLength - other.fadeLength) < tolerance;
 }

@@ -19,7 +19,7 @@ public:
 
     /// Asks for a response, or for silence (null). The response can be cut short: it is whole up to
     /// `fadeStart` and gone `fadeLength` later; two zeros leave it whole. Fades that differ by less
-    /// than half a second count as the same.
+    /// than 0.05 s, about a partition, count as the same.
     ///
     /// The first response after silence plays at once. All times are in seconds.
     void setNextIR(const IRheader* ir, float fadeStart, float fadeLength, float transitionTime);

@@ -106,6 +106,24 @@ TEST_F(ReverbTest, FollowsTheDynamicRoomButNotEveryWhim) {
     EXPECT_EQ(reverb->irLength(), garage);
 }
 
+TEST_F(ReverbTest, RingsAsLongInARoomThatIsEnteredGradually) {
+    const auto lengthAfter = [&](int blocks) {
+        reverb->reset();
+        context.room = cube(40.0f, 0.97f);
+        play(20, 0.0f);
+        for (int block = 1; block <= blocks; ++block) {
+            const float way = float(block) / float(blocks);
+            context.room = cube(std::lerp(40.0f, 3.0f, way), std::lerp(0.97f, 0.6f, way));
+            play(1, 0.0f);
+        }
+        play(200, 0.0f);
+        return reverb->irLength();
+    };
+    // Up to the 0.05 s that aren't followed, or a partition and a half.
+    for (const int blocks : {20, 50, 70})
+        EXPECT_NEAR(lengthAfter(blocks), lengthAfter(1), 2 * 1024) << blocks;
+}
+
 TEST_F(ReverbTest, ForgetsOldSoundOnReset) {
     play(10, 0.1f);
     reverb->reset();
