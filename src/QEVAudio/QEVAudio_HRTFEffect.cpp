@@ -33,6 +33,11 @@ void HRTFEffect::reset() {
     rendering_ = false;
 }
 
+void HRTFEffect::restart(const float* input) {
+    if (!filter_.goesOn(input, context_.blockLength)) filter_.reset();
+    restart();
+}
+
 void HRTFEffect::setPosition(QEV::Vector3<float> position) {
     // What still rings from before a pause doesn't come along.
     if (!rendering_ && (position - position_).length() > kJumpDistance) filter_.reset();

@@ -46,6 +46,9 @@ public:
     /// last one. What still rings goes on, unless the source has jumped: what was cut off far away
     /// or behind a wall could be a loud click there.
     void restart() { rendering_ = false; }
+    /// The same, for a next block that may be of another sound. What the last one was cut off with
+    /// would be a click in the silence in which it begins.
+    void restart(const float* input);
 
     // The source. Changes are heard from the next refresh on.
 

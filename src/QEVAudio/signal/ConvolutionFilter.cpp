@@ -123,4 +123,10 @@ bool ConvolutionFilterMono::isOnset(const float* input, int frames) const {
     return isSilent(windows_.data() + windows_.size() - kTaps, kTaps) && !isSilent(input, frames);
 }
 
+bool ConvolutionFilterMono::goesOn(const float* input, int frames) const {
+    // Even of a hum, as many samples hold a quarter of the peak.
+    const float last = Dsp::getPeakLevelMono(windows_.data() + windows_.size() - kTaps, kTaps);
+    return Dsp::getPeakLevelMono(input, std::min(frames, kTaps)) >= 0.25f * last;
+}
+
 } // namespace QevHQ

@@ -78,6 +78,9 @@ public:
 
     /// Whether this input begins to sound after silence for as long as the filters are.
     bool isOnset(const float* input, int frames) const;
+    /// Whether this input could be the next of the same sound. One that begins much more quietly
+    /// than the last ended is another sound.
+    bool goesOn(const float* input, int frames) const;
 
     /// 0 while there is no response.
     int irLength() const { return hasResponse() ? kTaps : 0; }

@@ -29,14 +29,12 @@ public:
     }
 
     /// When the host has finished a block, even one in which no sound was rendered.
-    void endTurn() {
-        turn_ = now_ = std::max(now_, turn_ + 1);
-        last_ = nullptr;
-    }
+    void endTurn() { startBlock(mixIn_); }
 
 private:
     const Time longestRow_;
     Time turn_ = 0; ///< When it began.
     Time now_ = 0;
+    Time mixIn_ = 0;
     const Time* last_ = nullptr; ///< The sound of the last block.
 };

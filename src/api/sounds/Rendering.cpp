@@ -95,9 +95,11 @@ qevAudioResult SoundRendering::render(const float* input, float* left, float* ri
 bool SoundRendering::restartAfterPause(const float* input) {
     if (playback_.pauses.startBlock(sound_.renderedUntil)) {
         sound_.tailSamples = 0; // nor with how loud it was in the room
-    } else if (!input || !sound_.voice.isOnset(input, context_.shared.blockLength)) {
-        return false;
+        // A host that renders unevenly seems to pause, but goes on with the same sound.
+        sound_.voice.restart(input ? input : playback_.silence.data());
+        return true;
     }
+    if (!input || !sound_.voice.isOnset(input, context_.shared.blockLength)) return false;
     sound_.voice.restart();
     return true;
 }

@@ -188,16 +188,32 @@ TEST(Sounds, StartAtTheirOwnPlaceAfterAPause) {
     }
 }
 
-TEST(Sounds, StartWithoutWhatWasCutOffFarAway) {
-    SoundWorld world;
-    qevAudio_SetAudioSourceAttenuationMode(world.context, 0, qevAudioSoundAttenuation_Distance, 1);
-    const std::vector<float> input = noise(1024), silence(1024);
-    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -100);
-    world.render(0, input.data());
-    for (int i = 0; i < 50; ++i) world.render(1, input.data());
-    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
-    world.render(0, silence.data());
-    EXPECT_THAT(world.left, Each(0.0f));
+TEST(Sounds, StartWithoutWhatWasCutOff) {
+    for (const float metres : {100, 1}) {
+        SoundWorld world;
+        qevAudio_SetAudioSourceAttenuationMode(world.context, 0, qevAudioSoundAttenuation_Distance,
+                                               1);
+        const std::vector<float> input = noise(1024), quiet(1024, 1e-3f);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -metres);
+        world.render(0, input.data());
+        for (int i = 0; i < 50; ++i) world.render(1, input.data());
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
+        world.render(0, quiet.data());
+        EXPECT_THAT(world.left, Each(FloatNear(0, 2e-3f))) << "from " << metres << " m";
+    }
+}
+
+/// While another sound plays for a second, it seems to pause.
+TEST(Sounds, GoOnWhereTheyWereHoweverUnevenlyTheyAreRendered) {
+    SoundWorld steady(256), uneven(256);
+    std::vector<float> hum(64 * 256);
+    for (size_t i = 0; i < hum.size(); ++i)
+        hum[i] = std::sin(2 * std::numbers::pi_v<float> * 50 / SoundWorld::rate * float(i));
+    for (size_t i = 0; i < hum.size(); i += 256) {
+        for (SoundWorld* world : {&steady, &uneven}) world->render(0, &hum[i]);
+        EXPECT_EQ(uneven.left, steady.left) << i;
+        for (int block = 0; block < 200; ++block) uneven.render(1, hum.data());
+    }
 }
 
 /// As a host does whose blocks are longer. While it renders the others, no sound pauses.
