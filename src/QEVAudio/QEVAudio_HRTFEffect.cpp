@@ -103,9 +103,10 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
     if (settings.directivity) {
         context_.directivity.calculateDirectivityFactor(offAxisAngle, directivity.data());
     }
-    const Room::Bands levels =
-        context_.activeRoom().calculateSourcePressureLevel(distance_, directivity);
-    roomSourceLevel_ = std::accumulate(levels.begin(), levels.end(), 0.0f) / Room::kBands;
+    Room& room = context_.activeRoom();
+    const Room::Bands levels = room.calculateSourcePressureLevel(distance_, directivity);
+    roomSourceLevel_ =
+        std::accumulate(levels.begin(), levels.end(), 0.0f) / Room::kBands * room.meanLevel();
 
     const float attenuation = settings.attenuated ? settings.attenuation.gain(distance_) : 1.0f;
     refreshEars(settings.gain * attenuation, offAxisAngle);

@@ -178,11 +178,11 @@ TEST_F(HRTFEffectTest, LevelsFollowTheDistance) {
 
     render(Signal(kBlock));
     EXPECT_FLOAT_EQ(voice.overallGain(), 0.5f);
-    EXPECT_FLOAT_EQ(voice.reverbSendGain(), 16.0f / 6 / 3 / at3Metres);
+    EXPECT_FLOAT_EQ(voice.reverbSendGain(), 16.0f / 6 / 3 / at3Metres * context.room.meanLevel());
     voice.settings.attenuated = true;
     render(Signal(kBlock));
     EXPECT_FLOAT_EQ(voice.overallGain(), 0.5f * at3Metres);
-    EXPECT_FLOAT_EQ(voice.reverbSendGain(), 16.0f / 6 / 3);
+    EXPECT_FLOAT_EQ(voice.reverbSendGain(), 16.0f / 6 / 3 * context.room.meanLevel());
 }
 
 TEST_F(HRTFEffectTest, RefreshesInItsFirstBlockAndThenOnRequest) {

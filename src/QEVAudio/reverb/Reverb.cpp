@@ -48,11 +48,8 @@ void Reverb::reset() {
 
 void Reverb::process(const float* input, float* left, float* right, int frames) {
     Room& room = context_.activeRoom();
-    const auto [times, levels, directions] =
-        room.calculateReverbParameters(context_.listener.position());
-    const float meanLevel =
-        std::accumulate(levels.begin(), levels.end(), 0.0f) / float(levels.size());
-    const float gain = kLevel * std::max(0.0f, meanLevel * context_.sharedReverbWetLevel);
+    const Room::Bands times = room.calculateReverbParameters(context_.listener.position()).rt60;
+    const float gain = kLevel * std::max(0.0f, context_.sharedReverbWetLevel);
 
     const bool first = !room_;
     if (first || (blocksSinceRefresh_ >= kBlocksBetweenRefreshes && room != *room_)) {

@@ -58,13 +58,11 @@ Room::Bands Room::calculateSourcePressureLevel(float distance, const Bands& dire
 
 Room::ReverbParameters Room::calculateReverbParameters(QEV::Vector3<float> listenerPosition) {
     updateCachedValues();
-    ReverbParameters result{};
+    ReverbParameters result{.rt60 = {}, .level = level_, .directions = {}};
     const auto [w, h, d] = size();
     for (int b = 0; b < kBands; ++b) {
         // Sabine's formula.
         result.rt60[b] = std::min(10.0f, 0.16f * w * h * d / absorption_[b]);
-        const float gainInDecibels = 19.0f - 30.0f * clutter[b];
-        result.level[b] = std::sqrt(referencePower_[b]) * std::pow(10.0f, gainInDecibels / 20.0f);
     }
 
     // Each wall sounds from where the room's centre appears in it.
@@ -82,6 +80,11 @@ Room::ReverbParameters Room::calculateReverbParameters(QEV::Vector3<float> liste
         }
     }
     return result;
+}
+
+float Room::meanLevel() {
+    updateCachedValues();
+    return std::accumulate(level_.begin(), level_.end(), 0.0f) / kBands;
 }
 
 void Room::updateCachedValues() {
@@ -107,6 +110,8 @@ void Room::updateCachedValues() {
         if (!(volume > 0.0f)) absorption_[b] = std::numeric_limits<float>::infinity();
         referencePower_[b] =
             reverberantPower(absorption_[b]) + directPower(referenceDistance, 1.0f);
+        const float gainInDecibels = 19.0f - 30.0f * clutter[b];
+        level_[b] = std::sqrt(referencePower_[b]) * std::pow(10.0f, gainInDecibels / 20.0f);
     }
 }
 

@@ -71,6 +71,9 @@ public:
         std::array<Bands, 4> directions;
     };
     ReverbParameters calculateReverbParameters(QEV::Vector3<float> listenerPosition);
+    /// The mean of those levels. Sounds carry it into the reverberation: when the room changes,
+    /// what still rings keeps the level of the room in which it began.
+    float meanLevel();
 
 private:
     void updateCachedValues();
@@ -79,6 +82,7 @@ private:
     Bands absorption_;
     /// The sound power at the reference distance, before clutter.
     Bands referencePower_;
+    Bands level_; ///< Of the reverberation.
 };
 
 } // namespace QevHQ

@@ -3,6 +3,7 @@
 #include "QEVAudio/signal/Dsp.h"
 
 #include <algorithm>
+#include <numeric>
 
 using QevHQ::Room;
 
@@ -28,7 +29,9 @@ void NetworkReverberation::process(const float* input, const Room::ReverbParamet
     };
     Bands directions[room.directions.size()];
     std::transform(room.directions.begin(), room.directions.end(), directions, bands);
-    update(bands(room.rt60), bands(room.level) * wetLevel, directions);
+    const float sent = std::accumulate(room.level.begin(), room.level.end(), 0.0f) / Room::kBands;
+    update(bands(room.rt60), bands(room.level) * (sent > 0.0f ? wetLevel / sent : 0.0f),
+           directions);
 
     const float longest = *std::max_element(room.rt60.begin(), room.rt60.end());
     tailSamples_ = int(sampleRate_ * longest);

@@ -15,8 +15,9 @@ public:
     /// Forgets all sound.
     void reset();
 
-    /// Writes the reverberation of a block into a silent first-order ambisonic field (W Y Z X).
-    /// After an overflow the field stays silent, and all sound is forgotten. Allocates nothing.
+    /// Writes the reverberation of a block into a silent first-order ambisonic field (W Y Z X). The
+    /// input comes at the room's mean level. After an overflow the field stays silent, and all
+    /// sound is forgotten. Allocates nothing.
     void process(const float* input, const QevHQ::Room::ReverbParameters& room, float wetLevel,
                  qeva::AudioBuffer& field);
 

@@ -335,6 +335,46 @@ TEST(Sounds, LeaveLateReverberationForAsLongAsItRings) {
     EXPECT_EQ(calls, status.size() - 1) << "the idle one isn't counted";
 }
 
+/// What rings when a door is passed keeps the level of the room in which it began.
+TEST(Sounds, DoNotBurstOutWhenTheirRoomChanges) {
+    struct Box {
+        float width, height, depth, reflectance;
+    };
+    constexpr Box yard{40, 150, 40, 0.2f}, house{5, 2.7f, 4, 0.8f}, hall{25, 10, 40, 0.9f};
+    const std::pair<Box, Box> doors[] = {{yard, house}, {hall, house}, {house, yard}};
+    for (const bool network : {false, true}) {
+        for (const auto& [before, after] : doors) {
+            SoundWorld world;
+            world.enable(qevAudioEnable_LateReverberation);
+            qevAudio_Enable(world.context, qevAudioEnable_GenericReverberation, network);
+            qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
+            /// The loudest tenth of a second of so many.
+            const auto loudest = [&, input = noise(1024)](int tenths) {
+                float peak = 0;
+                for (int i = 0; i < tenths; ++i) {
+                    float sum = 0;
+                    for (int block = 0; block < 5; ++block)
+                        sum += energy(sharedReverbOf(world, input));
+                    peak = std::max(peak, sum);
+                }
+                return peak;
+            };
+            const auto enter = [&](const Box& box) {
+                setRoom(world, box.width, box.height, box.depth, box.reflectance);
+            };
+            enter(before);
+            loudest(30);
+            const float steady = loudest(2);
+            enter(after);
+            const float atTheDoor = loudest(30);
+            // Through the convolution's longer response, which takes a second to fade out, the new
+            // room is up to 5 dB louder.
+            EXPECT_LT(10 * std::log10(atTheDoor / std::max(steady, loudest(2))), 5.5f)
+                << before.width << " to " << after.width << " m, network: " << network;
+        }
+    }
+}
+
 TEST(Sounds, LeaveNoReverberationInARoomThatAbsorbsEverything) {
     for (const bool network : {false, true}) {
         SoundWorld world;
