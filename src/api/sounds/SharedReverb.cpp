@@ -140,13 +140,16 @@ void SharedReverb::playField(Output output) {
 /// False when the room has fallen silent.
 bool SharedReverb::countDownTail() {
     int& tail = playback_.reverbTail;
+    // The convolution runs at half the rate, and returns its first block after 2048 samples.
+    const int length =
+        network_ ? playback_.network.tailSamples() : 2 * playback_.reverb.irLength() + 2048;
+    const int growth = length - std::exchange(playback_.reverbLength, length);
     if (playback_.frame.heardByRoom) {
-        // The convolution runs at half the rate, and returns its first block after 2048 samples.
-        if (late_)
-            tail =
-                network_ ? playback_.network.tailSamples() : 2 * playback_.reverb.irLength() + 2048;
+        if (late_) tail = length;
         return true;
     }
+    // What was sent into a small room rings on in a larger one that takes its place.
+    if (tail > 0 && growth > 0) tail = std::min(tail + growth, length);
     tail = std::max(tail - frames_, 0);
     return tail > 0 || playback_.reflections.pending() > 0;
 }

@@ -375,6 +375,22 @@ TEST(Sounds, DoNotBurstOutWhenTheirRoomChanges) {
     }
 }
 
+TEST(Sounds, RingOnWhenALargerRoomIsEntered) {
+    for (const bool network : {false, true}) {
+        SoundWorld world;
+        world.enable(qevAudioEnable_LateReverberation);
+        qevAudio_Enable(world.context, qevAudioEnable_GenericReverberation, network);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
+        setRoom(world, 4, 2.5f, 5, 0.7f);
+        for (int block = 0; block < 20; ++block) sharedReverbOf(world, noise(1024));
+        setRoom(world, 25, 10, 40, 0.9f);
+        int blocks = 0;
+        while (blocks < 1000 && !(world.mixIn() & qevAudioStatus_Silent)) ++blocks;
+        EXPECT_GT(blocks, SoundWorld::rate / 1024) << "network: " << network;
+        EXPECT_LT(blocks, 1000);
+    }
+}
+
 TEST(Sounds, LeaveNoReverberationInARoomThatAbsorbsEverything) {
     for (const bool network : {false, true}) {
         SoundWorld world;
