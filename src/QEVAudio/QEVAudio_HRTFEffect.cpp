@@ -71,7 +71,7 @@ void HRTFEffect::process(const float* input, float* left, float* right,
     }
 
     // The host's gain is up already. With the factor of a far place, the room would burst out.
-    const bool hasJumpedNear = calculateDistanceFactor() < 0.5f * distanceFactor_;
+    const bool hasJumpedNear = calculateDistanceFactor(distance_) < 0.5f * distanceFactor_;
     int fade = 0;
     if (update || !rendering_ || hasJumpedNear) {
         refreshDirectAndEarlyReflections();
@@ -86,17 +86,17 @@ void HRTFEffect::process(const float* input, float* left, float* right,
     rendering_ = true;
 }
 
-float HRTFEffect::calculateDistanceFactor() const {
+float HRTFEffect::calculateDistanceFactor(float distance) const {
     if (settings.attenuated) return 1.0f;
     const float gain =
-        std::lerp(1.0f, settings.attenuation.gain(distance_), settings.appliedAttenuation);
+        std::lerp(1.0f, settings.attenuation.gain(distance), settings.appliedAttenuation);
     return std::min(1.0f / gain, kLargestDistanceFactor);
 }
 
 void HRTFEffect::refreshDirectAndEarlyReflections() {
     const auto offset = context_.listener.transform(position_, ListenerTransformMode::Offset);
     distance_ = offset.length();
-    distanceFactor_ = calculateDistanceFactor();
+    distanceFactor_ = calculateDistanceFactor(distance_);
 
     const float offAxisAngle = calculateAngle(rotation_.forward, offset * -1.0f);
     Room::Bands directivity = Room::kOmniDirectivity;
@@ -104,9 +104,13 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
         context_.directivity.calculateDirectivityFactor(offAxisAngle, directivity.data());
     }
     Room& room = context_.activeRoom();
-    const Room::Bands levels = room.calculateSourcePressureLevel(distance_, directivity);
-    roomSourceLevel_ =
-        std::accumulate(levels.begin(), levels.end(), 0.0f) / Room::kBands * room.meanLevel();
+    const auto levelFrom = [&](float distance) {
+        const Room::Bands levels = room.calculateSourcePressureLevel(distance, directivity);
+        return std::accumulate(levels.begin(), levels.end(), 0.0f) / Room::kBands *
+               room.meanLevel();
+    };
+    roomSourceLevel_ = levelFrom(distance_);
+    nearbyRoomLevel_ = levelFrom(1.0f);
 
     const float attenuation = settings.attenuated ? settings.attenuation.gain(distance_) : 1.0f;
     refreshEars(settings.gain * attenuation, offAxisAngle);
@@ -141,10 +145,15 @@ void HRTFEffect::refreshEars(float gain, float offAxisAngle) {
     filter_.setIR(left, hrtf_.delays[0], right, hrtf_.delays[1]);
 }
 
-float HRTFEffect::reverbSendGain() const { return tracedSendGain() * roomSourceLevel_; }
+float HRTFEffect::reverbSendGain() const { return sendGain(roomSourceLevel_, nearbyRoomLevel_); }
 
-float HRTFEffect::tracedSendGain() const {
-    return settings.reverbSendLevel * settings.gain * hrtf_.nearFieldGain * distanceFactor_;
+float HRTFEffect::tracedSendGain() const { return sendGain(1.0f, 1.0f); }
+
+float HRTFEffect::sendGain(float level, float nearbyLevel) const {
+    float gain = level * distanceFactor_;
+    if (settings.hostGain > 0.0f)
+        gain = std::min(gain, nearbyLevel * calculateDistanceFactor(1.0f) / settings.hostGain);
+    return settings.reverbSendLevel * settings.gain * hrtf_.nearFieldGain * gain;
 }
 
 float HRTFEffect::overallGain() const { return std::max(earGains_[0], earGains_[1]) / kHeadroom; }

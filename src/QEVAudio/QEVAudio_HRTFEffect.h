@@ -24,6 +24,9 @@ struct SourceSettings {
     bool attenuated = false;
     /// How much of the distance attenuation the application has applied, from 0 to 1.
     float appliedAttenuation = 1.0f;
+    /// The gain to which it has faded the input, or 0 when nobody knows. The room hears no source
+    /// louder than from a metre away, however little the application fades it.
+    float hostGain = 0.0f;
 
     float nearFieldDistance = 1.0f; ///< The head shades closer sources more, in metres.
     bool directivity = false;       ///< Sounds like a talker, who faces one way.
@@ -99,7 +102,8 @@ public:
     float calculateSphericalHarmonicProjection(const float* pattern) const;
 
 private:
-    float calculateDistanceFactor() const;
+    float calculateDistanceFactor(float distance) const;
+    float sendGain(float level, float nearbyLevel) const;
     void refreshDirectAndEarlyReflections();
     void refreshEars(float gain, float offAxisAngle);
 
@@ -118,7 +122,7 @@ private:
 
     float distance_ = 0.0f;
     float distanceFactor_ = 1.0f; // undoes the distance's share in reflections and reverberation
-    float roomSourceLevel_ = 1.0f;
+    float roomSourceLevel_ = 1.0f, nearbyRoomLevel_ = 1.0f; // the latter from a metre away
     float earGains_[2] = {};
     HRTFResult hrtf_;
 

@@ -47,9 +47,10 @@ struct EffectData {
     /// It asks for one with its first block, and never again.
     std::atomic<bool> awaitsVoice = false;
     XAQSpatializerInstance* voice = nullptr;
-    std::atomic<bool> hasSound = false;    ///< Whether the voice played the last block.
-    std::optional<float> blend;            ///< The spatial blend at the end of the last block.
-    float panLeft = 0.0f, panRight = 0.0f; ///< The gains at the end of the last panned block.
+    std::atomic<bool> hasSound = false;        ///< Whether the voice played the last block.
+    std::atomic<float> hostAttenuation = 0.0f; ///< The gain that the host told last.
+    std::optional<float> blend;                ///< The spatial blend at the end of the last block.
+    float panLeft = 0.0f, panRight = 0.0f;     ///< The gains at the end of the last panned block.
 };
 
 EffectData* dataOf(const UnityAudioEffectState* state) {
@@ -142,10 +143,13 @@ void pan(EffectData& data, const HostPlacement& placement, size_t frames) {
 }
 
 /// The host fades a source less, the lower its spatial blend is. The room undoes just that.
-qevAudioResult setAppliedAttenuation(qevAudioContext_* context, int32_t index, float blend) {
+qevAudioResult setAppliedAttenuation(qevAudioContext_* context, int32_t index, float blend,
+                                     float attenuation) {
     const SoundCall sound(context, index);
-    if (!sound.refusal()) sound->voice.settings.appliedAttenuation = blend;
-    return sound.refusal();
+    if (sound.refusal()) return sound.refusal();
+    sound->voice.settings.appliedAttenuation = blend;
+    sound->voice.settings.hostGain = std::lerp(1.0f, attenuation, blend);
+    return qevAudioSuccess;
 }
 
 void spatialize(const EffectBlock& block, const EffectData& data, const HostPlacement& placement,
@@ -166,7 +170,7 @@ void spatialize(const EffectBlock& block, const EffectData& data, const HostPlac
     }
     XAQ_SetAttenuationRange(voice, near, far);
     XAQ_SetSourceRadius(voice, parameters[Parameter_Radius]);
-    callHeldSound(voice, setAppliedAttenuation, blend);
+    callHeldSound(voice, setAppliedAttenuation, blend, data.hostAttenuation.load());
     XAQ_SetAudioReverbSendLeveldB(voice, parameters[Parameter_ReverbSend]);
     const auto [position, forward, up] = Pose::ofSource(placement.sourceMatrix);
     XAQ_SetSoundVectors(voice, position.x, position.y, position.z, forward.x, forward.y, forward.z,
@@ -247,7 +251,8 @@ bool isPlayedByVoice(const EffectData& data) {
 /// itself if it is told to.
 int attenuate(UnityAudioEffectState* state, float, float hostAttenuation, float* attenuation) {
     *attenuation = hostAttenuation;
-    const EffectData* data = dataOf(state);
+    EffectData* data = dataOf(state);
+    if (data) data->hostAttenuation = hostAttenuation;
     if (data && isPlayedByVoice(*data)) {
         const float gain = XaqUtil::dbToLinear(data->parameters[Parameter_Gain]);
         const bool engineFades = data->parameters[Parameter_UseInverseSquare] != 0.0f;

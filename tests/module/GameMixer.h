@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 
+#include <cmath>
 #include <cstring>
 #include <stdexcept>
 #include <string>
@@ -140,7 +141,9 @@ public:
     /// Before each block the effect is asked how loud.
     const std::vector<float>& play(const std::vector<float>& clip, int channels = 1,
                                    int outputChannels = 0) {
-        return Effect::play(clip, channels, outputChannels, attenuation(1.0f));
+        const float gain =
+            std::lerp(1.0f, attenuation(hostAttenuation), spatializer.placement.spatialBlend);
+        return Effect::play(clip, channels, outputChannels, gain);
     }
 
     /// What becomes of the host's own attenuation.
@@ -156,6 +159,7 @@ public:
         state.ambisonicData = &field;
     }
 
+    float hostAttenuation = 1.0f; ///< How loud the host's curve leaves the source.
     HostSpatializerData spatializer{};
     HostAmbisonicData field{};
 };

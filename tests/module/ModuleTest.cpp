@@ -217,8 +217,6 @@ TEST_F(ModuleTest, FadesBetweenAClipAsItIsAndItsPlace) {
 /// gets the source's share of the clip from any distance.
 TEST_F(ModuleTest, HasLessRoomWithALowerSpatialBlend) {
     constexpr float metres = 15;
-    const float faded =
-        FROM(module, qevAudioShared_CalculateInverseSquaredAttenuationRS3D)(metres, 0, 0.25f, 250);
     const auto roomAt = [&](float blend, bool late) {
         Bus bus(module, kFrames);
         bus.set(Room::Parameter_EarlyReflections, !late);
@@ -226,11 +224,12 @@ TEST_F(ModuleTest, HasLessRoomWithALowerSpatialBlend) {
         Source source(module, kFrames);
         source.place(0, 0, metres);
         source.spatializer.placement.spatialBlend = blend;
-        const float attenuation = std::lerp(1.0f, faded, blend);
+        source.hostAttenuation = FROM(
+            module, qevAudioShared_CalculateInverseSquaredAttenuationRS3D)(metres, 0, 0.25f, 250);
         double room = 0;
         for (int block = 0; block < 200; ++block) {
             room += energy(bus.play(std::vector<float>(2 * kFrames), 2));
-            source.play(std::vector<float>(kFrames, block ? 0 : attenuation));
+            source.play(std::vector<float>(kFrames, block ? 0 : 1));
         }
         return room;
     };
@@ -239,6 +238,31 @@ TEST_F(ModuleTest, HasLessRoomWithALowerSpatialBlend) {
         EXPECT_NEAR(roomAt(0.5f, late) / whole, 0.25, 0.001) << late;
         EXPECT_EQ(roomAt(0, late), 0) << late;
     }
+}
+
+/// With a linear rolloff, Unity fades far sources much less than the engine's own curve does.
+TEST_F(ModuleTest, HearsNoRoomLouderFromAfarWhateverTheRolloff) {
+    const std::vector<float> noise = signals::noise(kFrames);
+    const auto roomFrom = [&](float metres, float rolloff, bool engineFades = false) {
+        Bus bus(module, kFrames);
+        bus.set(Room::Parameter_EarlyReflections, 0);
+        bus.set(Room::Parameter_Reverb, 1);
+        Source source(module, kFrames);
+        source.set(Parameter_UseInverseSquare, engineFades);
+        source.place(0, 0, metres);
+        source.hostAttenuation = rolloff;
+        double room = 0;
+        for (int block = 0; block < 100; ++block) {
+            room += energy(bus.play(std::vector<float>(2 * kFrames), 2));
+            source.play(noise);
+        }
+        return 10 * std::log10(room);
+    };
+    const double near = roomFrom(1, 1);
+    for (const float metres : {30, 100, 260})
+        EXPECT_NEAR(roomFrom(metres, 1 - metres / 500), near, 0.1) << metres << " m, linear";
+    // A logarithmic rolloff is close to the engine's own.
+    EXPECT_NEAR(roomFrom(30, 1 / 30.0f) - near, roomFrom(30, 1, true) - roomFrom(1, 1, true), 0.2);
 }
 
 TEST_F(ModuleTest, KeepsBadNumbersOfAClipFromTheMixer) {

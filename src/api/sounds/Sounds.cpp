@@ -184,6 +184,7 @@ qevAudioResult qevAudio_ResetAudioSource(qevAudioContext_* context, int32_t inde
     sound.voice.reset();
     sound.voice.setOcclusionGain(1.0f);
     sound.voice.settings.gain = sound.voice.settings.appliedAttenuation = 1.0f;
+    sound.voice.settings.hostGain = 0.0f;
     sound.tailSamples = 0;
     return context->traced.reset(sound.traced);
 }
