@@ -454,7 +454,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetAdvancedBoxRoomParametersUnity(
     qevAudioContext_* context, bool lockToListener, const float bands[24], float width,
     float height, float depth, float centreX, float centreY, float centreZ);
 
-/* How much things in the room dampen each band, 0 to 1. */
+/* How much things in the room dampen each band, 0 to 1. What rings already stays as loud. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetRoomClutterFactor(qevAudioContext_* context,
                                                            const float clutter[4]);
 

@@ -33,7 +33,7 @@ void HRTFEffect::reset() {
     rendering_ = false;
 }
 
-void HRTFEffect::restart(const float* input) {
+void HRTFEffect::restartWith(const float* input) {
     if (!filter_.goesOn(input, context_.blockLength)) filter_.reset();
     restart();
 }
@@ -104,13 +104,14 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
         context_.directivity.calculateDirectivityFactor(offAxisAngle, directivity.data());
     }
     Room& room = context_.activeRoom();
+    const float roomLevel = room.meanLevel();
     const auto levelFrom = [&](float distance) {
-        const Room::Bands levels = room.calculateSourcePressureLevel(distance, directivity);
-        return std::accumulate(levels.begin(), levels.end(), 0.0f) / Room::kBands *
-               room.meanLevel();
+        return roomLevel * Room::mean(room.calculateSourcePressureLevel(distance, directivity));
     };
+    const float nearby = settings.attenuation.radius + 1.0f;
     roomSourceLevel_ = levelFrom(distance_);
-    nearbyRoomLevel_ = levelFrom(1.0f);
+    nearbyRoomLevel_ = levelFrom(nearby);
+    nearbyDistanceFactor_ = calculateDistanceFactor(nearby);
 
     const float attenuation = settings.attenuated ? settings.attenuation.gain(distance_) : 1.0f;
     refreshEars(settings.gain * attenuation, offAxisAngle);
@@ -152,7 +153,7 @@ float HRTFEffect::tracedSendGain() const { return sendGain(1.0f, 1.0f); }
 float HRTFEffect::sendGain(float level, float nearbyLevel) const {
     float gain = level * distanceFactor_;
     if (settings.hostGain > 0.0f)
-        gain = std::min(gain, nearbyLevel * calculateDistanceFactor(1.0f) / settings.hostGain);
+        gain = std::min(gain, nearbyLevel * nearbyDistanceFactor_ / settings.hostGain);
     return settings.reverbSendLevel * settings.gain * hrtf_.nearFieldGain * gain;
 }
 

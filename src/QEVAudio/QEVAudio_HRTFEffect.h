@@ -51,7 +51,7 @@ public:
     void restart() { rendering_ = false; }
     /// The same, for a next block that may be of another sound. What the last one was cut off with
     /// would be a click in the silence in which it begins.
-    void restart(const float* input);
+    void restartWith(const float* input);
 
     // The source. Changes are heard from the next refresh on.
 
@@ -122,7 +122,8 @@ private:
 
     float distance_ = 0.0f;
     float distanceFactor_ = 1.0f; // undoes the distance's share in reflections and reverberation
-    float roomSourceLevel_ = 1.0f, nearbyRoomLevel_ = 1.0f; // the latter from a metre away
+    float roomSourceLevel_ = 1.0f;
+    float nearbyDistanceFactor_ = 1.0f, nearbyRoomLevel_ = 1.0f; // both from a metre away
     float earGains_[2] = {};
     HRTFResult hrtf_;
 

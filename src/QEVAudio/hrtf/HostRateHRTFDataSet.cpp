@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace QevHQ {
 namespace {
@@ -24,8 +25,7 @@ HostRateHRTFDataSet::HostRateHRTFDataSet(const HRTFDataSet& set, int hostRate,
                                          const HRTFResampler& resampler)
     : set_(set), firstOrderSet_(firstOrderHRTFDataSet(set)) {
     if (set.sampleRate == hostRate) return;
-    const HRTFDataSet firstOrderSet = firstOrderSet_;
-    set_.sampleRate = firstOrderSet_.sampleRate = hostRate;
+    set_.sampleRate = hostRate;
     const size_t rows = 2 * size_t(directionCount(set));
     hrirs_ = convertRows(set.hrirs, rows, hrirLength(set), hrirLength(set_), resampler);
     set_.hrirs = hrirs_.data();
@@ -37,14 +37,19 @@ HostRateHRTFDataSet::HostRateHRTFDataSet(const HRTFDataSet& set, int hostRate,
     set_.delays = delays_.data();
 
     const HRTFResampler shResampler(set.sampleRate, hostRate, kShHrtfLengthDefault);
-    const auto convertHarmonics = [&](const HRTFDataSet& from, HRTFDataSet& to) {
+    const auto convertHarmonics = [&](const HRTFDataSet& from) {
+        HRTFDataSet to = set_;
         to.shHrirs = nullptr; // the length of a row may depend on whose rows they are
         return convertRows(from.shHrirs, 2 * size_t(ambisonicChannelCount(from.shOrder)),
                            shHrirLength(from), shHrirLength(to), shResampler);
     };
-    shHrirs_ = convertHarmonics(set, set_);
+    shHrirs_ = convertHarmonics(set);
     set_.shHrirs = shHrirs_.data();
-    firstOrderShHrirs_ = convertHarmonics(firstOrderSet, firstOrderSet_);
+
+    const HRTFDataSet firstOrderSet = std::exchange(firstOrderSet_, set_);
+    if (firstOrderSet.shHrirs == set.shHrirs) return; // it has no harmonics of its own
+    firstOrderShHrirs_ = convertHarmonics(firstOrderSet);
+    firstOrderSet_.shOrder = firstOrderSet.shOrder;
     firstOrderSet_.shHrirs = firstOrderShHrirs_.data();
 }
 

@@ -18,7 +18,7 @@ public:
     HostRateHRTFDataSet& operator=(HostRateHRTFDataSet&&) = default;
 
     const HRTFDataSet& set() const { return set_; }
-    /// Only its `shHrirs` are converted.
+    /// The same for ambisonic fields of first order.
     const HRTFDataSet& firstOrderSet() const { return firstOrderSet_; }
 
 private:

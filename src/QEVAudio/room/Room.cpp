@@ -37,8 +37,7 @@ bool Room::operator==(const Room& other) const {
 }
 
 float Room::meanReflectance(int wall) const {
-    const Bands& bands = bandReflectance[wall];
-    return reflectance[wall] * std::accumulate(bands.begin(), bands.end(), 0.0f) / kBands;
+    return reflectance[wall] * mean(bandReflectance[wall]);
 }
 
 QEV::Vector3<float> Room::centreFrom(QEV::Vector3<float> listenerPosition) const {
@@ -84,7 +83,7 @@ Room::ReverbParameters Room::calculateReverbParameters(QEV::Vector3<float> liste
 
 float Room::meanLevel() {
     updateCachedValues();
-    return std::accumulate(level_.begin(), level_.end(), 0.0f) / kBands;
+    return mean(level_);
 }
 
 void Room::updateCachedValues() {

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <array>
+#include <numeric>
 
 namespace QevHQ {
 
@@ -17,6 +18,9 @@ public:
     static constexpr int kWalls = 6;
     static constexpr int kBands = 4;
     using Bands = std::array<float, kBands>;
+    static float mean(const Bands& bands) {
+        return std::accumulate(bands.begin(), bands.end(), 0.0f) / kBands;
+    }
 
     static constexpr float kHighestReflectance = 0.97f;
 

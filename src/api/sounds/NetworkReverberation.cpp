@@ -3,7 +3,6 @@
 #include "QEVAudio/signal/Dsp.h"
 
 #include <algorithm>
-#include <numeric>
 
 using QevHQ::Room;
 
@@ -29,7 +28,7 @@ void NetworkReverberation::process(const float* input, const Room::ReverbParamet
     };
     Bands directions[room.directions.size()];
     std::transform(room.directions.begin(), room.directions.end(), directions, bands);
-    const float sent = std::accumulate(room.level.begin(), room.level.end(), 0.0f) / Room::kBands;
+    const float sent = Room::mean(room.level);
     update(bands(room.rt60), bands(room.level) * (sent > 0.0f ? wetLevel / sent : 0.0f),
            directions);
 

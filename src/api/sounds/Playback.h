@@ -43,7 +43,7 @@ struct Playback {
     NetworkReverberation network; ///< Takes its place where the application wants it.
     /// Samples for which the late reverberation rings without input. Set to 0, it falls silent.
     int reverbTail = 0;
-    int reverbLength = 0; ///< Of a whole tail, in the last block.
+    int reverbAge = 0; ///< Samples since it last heard something, while it rings.
 
     qeva::AudioBuffer field; ///< A block of all that arrives as ambisonics (W Y Z X).
     QevHQ::AmbisonicStream fieldToEars;

@@ -96,7 +96,7 @@ bool SoundRendering::restartAfterPause(const float* input) {
     if (playback_.pauses.startBlock(sound_.renderedUntil)) {
         sound_.tailSamples = 0; // nor with how loud it was in the room
         // A host that renders unevenly seems to pause, but goes on with the same sound.
-        sound_.voice.restart(input ? input : playback_.silence.data());
+        sound_.voice.restartWith(input ? input : playback_.silence.data());
         return true;
     }
     if (!input || !sound_.voice.isOnset(input, context_.shared.blockLength)) return false;

@@ -143,14 +143,16 @@ bool SharedReverb::countDownTail() {
     // The convolution runs at half the rate, and returns its first block after 2048 samples.
     const int length =
         network_ ? playback_.network.tailSamples() : 2 * playback_.reverb.irLength() + 2048;
-    const int growth = length - std::exchange(playback_.reverbLength, length);
     if (playback_.frame.heardByRoom) {
+        playback_.reverbAge = 0;
         if (late_) tail = length;
         return true;
     }
-    // What was sent into a small room rings on in a larger one that takes its place.
-    if (tail > 0 && growth > 0) tail = std::min(tail + growth, length);
-    tail = std::max(tail - frames_, 0);
+    if (tail > 0) {
+        playback_.reverbAge += frames_;
+        // What was sent into a small room rings on in a larger one that takes its place.
+        tail = std::max({tail - frames_, length - playback_.reverbAge, 0});
+    }
     return tail > 0 || playback_.reflections.pending() > 0;
 }
 

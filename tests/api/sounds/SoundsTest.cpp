@@ -391,6 +391,40 @@ TEST(Sounds, RingOnWhenALargerRoomIsEntered) {
     }
 }
 
+/// Another sound plays on all the while, so that the reverberation never rests.
+TEST(Sounds, DoNotComeBackWhenALargerRoomIsEntered) {
+    const std::vector<float> ambience(1024, 1e-9f);
+    for (const bool network : {false, true}) {
+        SoundWorld world;
+        world.enable(qevAudioEnable_LateReverberation);
+        qevAudio_Enable(world.context, qevAudioEnable_GenericReverberation, network);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
+        setRoom(world, 5, 2.7f, 4, 0.8f);
+        for (int block = 0; block < 50; ++block) sharedReverbOf(world, noise(1024));
+        for (int block = 0; block < 28; ++block) sharedReverbOf(world, ambience);
+        setRoom(world, 30, 25, 80, 0.95f);
+        float loudest = 0;
+        for (int block = 0; block < 100; ++block)
+            loudest = std::max(loudest, energy(sharedReverbOf(world, ambience)) / 1024);
+        EXPECT_LT(loudest, 1e-9f) << "network: " << network; // −90 dB
+    }
+}
+
+/// As when its size follows the player's place.
+TEST(Sounds, FallSilentInARoomThatNeverStaysTheSame) {
+    for (const bool network : {false, true}) {
+        SoundWorld world;
+        world.enable(qevAudioEnable_LateReverberation);
+        qevAudio_Enable(world.context, qevAudioEnable_GenericReverberation, network);
+        sharedReverbOf(world, noise(1024));
+        int blocks = 0;
+        do {
+            setRoom(world, 8, blocks % 2 ? 3 : 4, 5, 0.8f);
+        } while (!(world.mixIn() & qevAudioStatus_Silent) && ++blocks < 200);
+        EXPECT_LT(blocks, 100) << "network: " << network;
+    }
+}
+
 TEST(Sounds, LeaveNoReverberationInARoomThatAbsorbsEverything) {
     for (const bool network : {false, true}) {
         SoundWorld world;
