@@ -1,5 +1,5 @@
 /* Noise crosses a room from left to right, and passes behind a wall: there only its reverberation
- * is heard. Raw stereo floats at 48 kHz, to the standard output. */
+ * is heard. It plays through the program aplay. */
 #include <stdio.h>
 #include <stdlib.h>
 
@@ -17,7 +17,8 @@ int main(void) {
     qevAudioSpatializerContextConfiguration configuration = {
         sizeof configuration, .MaxNumSources = 1, .SampleRate = 48000, .BufferLength = 480};
     qevAudioContext_* context;
-    if (qevAudio_CreateContext(&context, &configuration, 0) != qevAudioSuccess) return 1;
+    FILE* player = popen("aplay -f FLOAT_LE -c 2 -r 48000", "w");
+    if (!player || qevAudio_CreateContext(&context, &configuration, 0) != qevAudioSuccess) return 1;
 
     qevAudioMaterial material;
     qevAudio_CreateAudioMaterial(context, &material);
@@ -40,7 +41,8 @@ int main(void) {
         for (int i = 0; i < 480; ++i) mono[i] = (rand() % 201 - 100) / 100.0f;
         qevAudio_SpatializeMonoSourceInterleaved(context, 0, NULL, stereo, mono);
         qevAudio_MixInSharedReverbInterleaved(context, NULL, stereo);
-        fwrite(stereo, sizeof stereo, 1, stdout);
+        fwrite(stereo, sizeof stereo, 1, player);
     }
     qevAudio_DestroyContext(context); /* with its geometry and material */
+    pclose(player);                   /* waits until it has played all */
 }

@@ -4,30 +4,31 @@
 
 #include <algorithm>
 #include <cmath>
-#include <cstdio>
 #include <cstdlib>
 #include <vector>
 
+#include "platform/RunProgram.h"
 #include "platform/TemporaryFile.h"
 
 /// Runs an example and keeps the stereo sound that it makes.
 class Recording {
 public:
-    /// Of one that writes raw floats to the standard output.
+    /// Of one that plays it. The `aplay` in this folder takes the player's place.
     explicit Recording(const std::string& program) {
-        FILE* output = popen(program.c_str(), "r");
-        EXPECT_TRUE(output);
-        if (!output) return;
-        for (float sample; std::fread(&sample, sizeof sample, 1, output) == 1;)
+        const TemporaryFile file;
+        const std::string folders = PROJECT_FOLDER "/tests/examples:" + std::string(getenv("PATH"));
+        const std::string target = file.path();
+        EXPECT_EQ(runProgram({"env", "PATH=" + folders, "RECORDING=" + target, program}), 0);
+        std::istringstream bytes(file.bytes());
+        for (float sample; bytes.read(reinterpret_cast<char*>(&sample), sizeof sample);)
             samples_.push_back(sample);
-        EXPECT_EQ(pclose(output), 0);
     }
 
-    /// Of one that writes a WAV file.
-    static Recording ofFile(const std::string& program) {
+    /// Of one that writes a WAV file, the first of its arguments.
+    static Recording ofFile(const std::string& program, std::vector<std::string> arguments = {}) {
         const TemporaryFile file;
-        const std::string command = program + " " + file.path() + " > /dev/null";
-        EXPECT_EQ(std::system(command.c_str()), 0);
+        arguments.insert(arguments.begin(), {program, file.path()});
+        EXPECT_EQ(runProgram(arguments), 0);
         std::istringstream bytes(file.bytes());
         constexpr int headerLength = 44;
         bytes.ignore(headerLength);
