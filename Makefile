@@ -23,7 +23,7 @@ demo:
 	@$(call install,$(BUILD_PACKAGES))
 	@$(CONFIGURE) -DQEV_TESTS=OFF -DQEV_BENCHMARKS=OFF
 	@cmake --build $(BUILD) --target demo walk
-	@$(BUILD)/examples/demo $(BUILD)/demo.wav $(SOUND)
+	@$(BUILD)/examples/demo $(BUILD)/demo.wav $${SOUND:+"$$SOUND"}
 	@echo
 	@$(BUILD)/examples/walk $(BUILD)/walk.wav
 
