@@ -11,7 +11,7 @@
 namespace {
 
 constexpr uint32_t sampleRate = 48000;
-constexpr uint16_t integerSamples = 1, floatSamples = 3;
+constexpr uint16_t integerSamples = 1, floatSamples = 3, extensible = 0xFFFE;
 
 struct Format {
     uint16_t type;
@@ -46,6 +46,9 @@ std::vector<float> readMonoWavFile(const std::string& path) {
         const size_t available = std::min<size_t>(size, bytes.size() - chunk - 8);
         if (!bytes.compare(chunk, 4, "fmt ")) {
             std::memcpy(&format, data, std::min(available, sizeof format));
+            constexpr size_t subformat = 24; // where an extensible header keeps the type
+            if (format.type == extensible && available >= subformat + sizeof format.type)
+                std::memcpy(&format.type, data + subformat, sizeof format.type);
         } else if (!bytes.compare(chunk, 4, "data")) {
             if (format.channels != 1 || format.sampleRate != sampleRate)
                 throw std::runtime_error(path + " isn't mono at 48000 Hz");

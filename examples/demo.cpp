@@ -1,7 +1,7 @@
 // Renders sounds that move around you into a binaural stereo file. Listen to it with headphones.
 //
 //     demo output.wav            a bee, the wind, and somebody at the door
-//     demo output.wav sound.wav  your own sound, mono at 48000 Hz
+//     demo output.wav sound.wav  your own sound, mono at 48000 Hz, with 16-bit or float samples
 //
 // All that an application does to play sounds is in play().
 

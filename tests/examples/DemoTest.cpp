@@ -2,6 +2,8 @@
 
 #include "examples/Recording.h"
 
+using namespace std::string_literals;
+
 namespace {
 
 TEST(Demo, SoundsComeFromWhereItSays) {
@@ -20,13 +22,26 @@ TEST(Demo, SoundsComeFromWhereItSays) {
     EXPECT_LT(demo.level(0, 9.5, 9.9), -70);
 }
 
-TEST(Demo, PlaysASoundWithoutSamples) {
-    using namespace std::string_literals;
-    // Mono, 48000 Hz, 16 bits.
-    const TemporaryFile sound(
-        "RIFF\x24\0\0\0WAVEfmt \x10\0\0\0\1\0\1\0\x80\xBB\0\0\0\x77\1\0\2\0\x10\0data\0\0\0\0"s);
-    const std::string command = DEMO_PROGRAM " /dev/null "s + sound.path() + " > /dev/null";
-    EXPECT_EQ(std::system(command.c_str()), 0);
+/// A click of half the full level, mono at 48000 Hz.
+TEST(Demo, PlaysYourSoundFromItsKindsOfHeader) {
+    const auto recordingOf = [](const std::string& format, const std::string& samples) {
+        const TemporaryFile sound("RIFF\xFF\0\0\0WAVEfmt "s + format + "data" + samples);
+        return Recording::ofFile(DEMO_PROGRAM, {sound.path()});
+    };
+    const std::string click16 = "\4\0\0\0\0\x40\0\0"s, clickFloat = "\4\0\0\0\0\0\0\x3F"s;
+    const std::string plain16 = "\x10\0\0\0\1\0\1\0\x80\xBB\0\0\0\x77\1\0\2\0\x10\0"s;
+    const std::string extensible16 =
+        "\x28\0\0\0\xFE\xFF\1\0\x80\xBB\0\0\0\x77\1\0\2\0\x10\0"
+        "\x16\0\x10\0\4\0\0\0\1\0\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71"s;
+    const std::string extensibleFloat =
+        "\x28\0\0\0\xFE\xFF\1\0\x80\xBB\0\0\0\xEE\2\0\4\0\x20\0"
+        "\x16\0\x20\0\4\0\0\0\3\0\0\0\0\0\x10\0\x80\0\0\xAA\0\x38\x9B\x71"s;
+
+    const double peak = recordingOf(plain16, click16).peak(); // of the direct sound
+    EXPECT_GT(peak, -20);
+    EXPECT_EQ(recordingOf(extensible16, click16).peak(), peak);
+    EXPECT_EQ(recordingOf(extensibleFloat, clickFloat).peak(), peak);
+    EXPECT_EQ(recordingOf(plain16, "\0\0\0\0"s).peak(), -INFINITY); // without samples
 }
 
 } // namespace
