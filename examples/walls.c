@@ -29,12 +29,14 @@ int main(void) {
     qevAudio_AudioGeometryUploadMeshArrays(walls, corners, 0, 12, 0, qevAudioScalarType_Float32,
                                            quads, 0, 28, qevAudioScalarType_UInt16, &faces, 1);
 
+    /* By default a box sounds while there are no walls, as between two levels, and far too wet. */
+    qevAudio_SetReflectionModel(context, qevAudioReflectionModel_Propagation);
     qevAudio_Enable(context, qevAudioEnable_LateReverberation, 1);
     qevAudio_SetSharedReverbWetLevel(context, 4); /* as wet as a real room */
     qevAudio_SetAudioSourceAttenuationMode(context, 0, qevAudioSoundAttenuation_Distance, 1);
     for (int block = 0; block < 500; ++block) {
         qevAudio_SetAudioSourcePos(context, 0, block / 50.0f - 5, 0, -4);
-        /* This runs faster than real time, so it waits for the tracing. A game doesn't. */
+        /* This runs ahead of the player, so it waits for the tracing. A game doesn't. */
         if (block % 5 == 0) qevAudio_UpdateRoomModelBlockingNonRealTime(context, 0.05f);
 
         float mono[480], stereo[2 * 480];
