@@ -8,6 +8,10 @@ using UnityEngine;
 /// these reverberate. Put one on the level, and one on each thing that moves or disappears, such as
 /// a door. It reads the meshes and its own values when it is enabled.
 ///
+/// A mesh whose Mesh Renderer is off then, such as the box of a trigger, is no wall. If it is shown
+/// later, it becomes one when this is next enabled. A mesh without a renderer is a wall: it may
+/// stand for a finer one.
+///
 /// The meshes need Read/Write in their import settings. Their objects mustn't be Batching Static,
 /// since Unity then merges the meshes.
 public class HalvetGeometry : MonoBehaviour {
@@ -54,6 +58,8 @@ public class HalvetGeometry : MonoBehaviour {
         foreach (MeshFilter filter in GetComponentsInChildren<MeshFilter>()) {
             Mesh mesh = filter.sharedMesh;
             if (mesh == null || filter.GetComponentInParent<HalvetGeometry>() != this) continue;
+            var renderer = filter.GetComponent<MeshRenderer>();
+            if (renderer != null && !renderer.enabled) continue;
             Matrix4x4 toThis = transform.worldToLocalMatrix * filter.transform.localToWorldMatrix;
             int first = vertices.Count;
             vertices.AddRange(mesh.vertices.Select(toThis.MultiplyPoint3x4));

@@ -14,8 +14,13 @@ static class HalvetGeometryTest {
         Transform floor = Place(cellar, new Vector3(0, 1, 0), new Vector3(90, 0, 0));
         Transform hinge = Place(level, new Vector3(-1, 0, -0.5f), new Vector3(0, 0, 0));
         Transform panel = Place(hinge, new Vector3(0, 0, 0.5f), new Vector3(0, 90, 0));
-        foreach (Transform place in new[] { wall, floor, panel })
+        Transform trigger = Place(level, new Vector3(0, 0, -1), new Vector3(0, 0, 0));
+        Transform coarse = Place(level, new Vector3(1, 0, 0), new Vector3(0, 90, 0));
+        foreach (Transform place in new[] { wall, floor, panel, trigger, coarse })
             place.gameObject.AddComponent<MeshFilter>().sharedMesh = square;
+        var triggerRenderer = trigger.gameObject.AddComponent<MeshRenderer>();
+        triggerRenderer.enabled = false;
+        coarse.gameObject.AddComponent<HalvetGeometry>().enabled = false; // leaves it out
 
         var door = hinge.gameObject.AddComponent<HalvetGeometry>();
         var walls = level.gameObject.AddComponent<HalvetGeometry>();
@@ -35,8 +40,9 @@ static class HalvetGeometryTest {
         door.enabled = walls.enabled = false;
         ExpectHidden("", "between two levels");
         new GameObject().AddComponent<HalvetGeometry>(); // without meshes
+        triggerRenderer.enabled = true;
         walls.enabled = true;
-        ExpectHidden("ahead, above", "in the next level");
+        ExpectHidden("ahead, above, below", "in the next level, where the trigger is shown");
 
         walls.enabled = false;
         walls.transmission = 1;

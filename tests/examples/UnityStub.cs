@@ -111,6 +111,10 @@ public class MeshFilter : Component {
     public Mesh sharedMesh;
 }
 
+public class MeshRenderer : Component {
+    public bool enabled = true;
+}
+
 public class MonoBehaviour : Component {
     bool isEnabled;
     public bool enabled {
