@@ -24,7 +24,7 @@ namespace {
 using Vector = QEV::Vector3<float>;
 namespace Dsp = QevHQ::Dsp;
 
-constexpr HostParameterDefinition parameters[Parameter_Count] = {
+constexpr HostParameterDefinition parameters[] = {
     {"Gain", "db", "AudioSource Gain", 0, 24, 0},
     {"UseISq", "", "Use InvSqr", 0, 1, 0},
     {"Near", "m", "Near", 0, 10000, 0.25f},

@@ -16,7 +16,7 @@ namespace HalvetSpatializerReflection {
 
 namespace {
 
-constexpr HostParameterDefinition parameters[Parameter_Count] = {
+constexpr HostParameterDefinition parameters[] = {
     {"GScale", "", "Global Scale", 0.00001f, 10000, 1},
     {"E.Rflt On", "", "Early Reflections On", 0, 1, 1},
     {"E.Rflt Rev On", "", "Early Reflections Reverb On", 0, 1, 0},
