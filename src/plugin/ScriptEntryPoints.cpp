@@ -36,20 +36,20 @@ float* DYX_AllocBuffer(int count, float** samples) {
 
 namespace {
 
+/// Those of a new context.
+qevAudioResult applyFirstSettings(qevAudioContext_* context, int32_t sound) {
+    SoundSettings settings;
+    settings.rendering.attenuation = {.rangeMin = 0.0f, .rangeMax = 10000.0f};
+    settings.applyTo(context, sound);
+    return qevAudioSuccess;
+}
+
 /// Gives a voice's sound the settings that it has in a new context. A range of all voices stays. So
 /// does its place, from where a traced room may still ring.
 void resetSettings(Voice* voice) {
-    callHeldSound(voice, qevAudio_SetAudioSourceFlags, 0u);
-    callHeldSound(voice, qevAudio_SetAudioSourceAttenuationMode, qevAudioSoundAttenuation_None,
-                  1.0f);
-    if (const auto& range = s_xaq_globals.falloff) {
+    callHeldSound(voice, applyFirstSettings);
+    if (const auto& range = s_xaq_globals.falloff)
         callHeldSound(voice, qevAudio_SetAudioSourceRange, range->min, range->max);
-    } else {
-        XAQ_SetAttenuationRange(voice, 0.0f, 10000.0f);
-    }
-    XAQ_SetSourceRadius(voice, 0.0f);
-    XAQ_SetNearFieldDistance(voice, 1.0f);
-    XAQ_SetAudioReverbSendLeveldB(voice, 0.0f);
 }
 
 } // namespace
