@@ -58,7 +58,9 @@ TEST(SceneExample, KnocksAreHeardOnTheRightAndTheRoomRings) {
     const Recording scene = Recording::ofFile(SCENE_PROGRAM);
     ASSERT_GT(scene.seconds(), 2);
     EXPECT_GT(scene.level(right, 0, 0.8), -35);
-    EXPECT_LT(scene.leftOverRight(0, 0.8), -2);
+    // Until the floor's reflection arrives, 5 ms after the direct sound. How much of the room
+    // drowns the difference depends on the rays that the machine has time for.
+    EXPECT_LT(scene.leftOverRight(0, 0.016), -5);
     // A fifth of a second after the last knock, which by itself has then fallen by 60 dB.
     EXPECT_GT(scene.level(right, 0.9, 0.95), scene.level(right, 0.7, 0.75) - 40);
 }
