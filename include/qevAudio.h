@@ -164,7 +164,8 @@ QEV_AUDIO_API void qevAudio_DestroyContext(qevAudioContext_* context);
  * create the first of them. */
 QEV_AUDIO_API qevAudioResult qevAudio_GetPluginContext(void** context, uint32_t clientType);
 
-/* The features of a context. Only ReflectionJitter is on by default. */
+/* The features of a context. Only ReflectionJitter is on by default. Reverberation that is switched
+ * off ends at once, with a click: before that, set the wet level to 0 for 50 ms. */
 enum {
     qevAudioEnable_Reserved1 = 1, /* kept, without effect */
     qevAudioEnable_EarlyReflections = 2,
@@ -210,8 +211,7 @@ enum {
  * status says that it is silent. `status` may be null.
  *
  * With the defaults, white noise from ahead reaches each ear 7 dB below its input. Within 1 m it
- * gets quieter as it nears: 11 dB below at 0.5 m, and 21 dB at the listener's own position, where a
- * sound is that was never placed.
+ * gets quieter as it nears: 11 dB below at 0.5 m, and 21 dB at the listener's own position.
  *
  * A failure of the propagation engine is returned although the block was rendered. */
 QEV_AUDIO_API qevAudioResult qevAudio_SpatializeMonoSourceLR(qevAudioContext_* context,
@@ -248,7 +248,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_MixInSharedReverbAndInterleavedAmbi(qevAud
  * clarity of a measured seminar room and of an auditorium came out within 2 dB in every octave.
  *
  * With such a level, also set qevAudioReflectionModel_Propagation. By default the context plays a
- * box while it has no geometry, as between two levels, and the box would drown all sounds. */
+ * box while it has no geometry, as between two levels, and the box would drown all sounds.
+ *
+ * The wet level also acts on what still rings, which swells if it jumps. Where the next room is to
+ * be much wetter, let it rise over half a second. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetSharedReverbWetLevel(qevAudioContext_* context,
                                                               float level);
 QEV_AUDIO_API qevAudioResult qevAudio_GetSharedReverbWetLevel(qevAudioContext_* context,
@@ -256,7 +259,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetSharedReverbWetLevel(qevAudioContext_* 
 
 /* Each sound's settings. Changes are heard from the next block on. */
 
-/* A number that takes on another sound elsewhere within 0.25 s may begin at its old place, unless
+/* A sound that was never placed is at the world's origin, not at the listener.
+ *
+ * A number that takes on another sound elsewhere within 0.25 s may begin at its old place, unless
  * you call qevAudio_ResetAudioSource in between. Unless another sound plays all the while, that
  * time passes only with calls of the mix-in, also in a dry context. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourcePos(qevAudioContext_* context, int32_t sound,
@@ -363,7 +368,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetUnitScale(qevAudioContext_* context, fl
 
 /* By default at the origin, looking ahead, upright. Up may be that of the world while the head is
  * tilted. For tracing, the listener is a sphere with a radius of 10 cm, and hears through a wall
- * that is nearer than that. */
+ * that is nearer than that.
+ *
+ * After a respawn there is nothing to call: place listener and sounds where they are now. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetListenerVectors(qevAudioContext_* context, float positionX,
                                                          float positionY, float positionZ,
                                                          float forwardX, float forwardY,
@@ -829,7 +836,8 @@ QEV_AUDIO_API void qevAudioShared_Memcpy(void* destination, const void* source, 
  *
  * Any thread may create and destroy objects, and change the settings of a context. Change one
  * object or scene from one thread at a time, and not while qevAudio_SceneUpdate or
- * qevAudio_SceneUpdateAsync runs for a scene that holds it.
+ * qevAudio_SceneUpdateAsync runs for a scene that holds it. Only the audio thread needn't wait: it
+ * may write sources and read listeners while an update runs.
  *
  * NaN is an invalid value everywhere, and so is infinity in poses and vectors.
  */
@@ -1202,8 +1210,11 @@ enum {
     /* 16: three axes and the position, each followed by a number that isn't kept and reads 0. */
     qevAudioVectorProperty_Transform = 0,
     /* The others have 3. */
-    qevAudioVectorProperty_Center = 1,  /* in the object's own frame */
-    qevAudioVectorProperty_Velocity = 4 /* scene units per second; not for objects */
+    qevAudioVectorProperty_Center = 1, /* in the object's own frame */
+    /* Scene units per second; not for objects. Take it from the game's physics, or smooth it over
+     * 0.1 s. Differences of positions that change at 50 Hz, in pictures at 60 Hz, make the pitch of
+     * a car at 100 km/h waver by 9 %. */
+    qevAudioVectorProperty_Velocity = 4
 };
 
 /* ------------------------------------------------------------------------------------------------
