@@ -14,7 +14,7 @@ void sortEarlyIRByDelay(EarlyIR& early) {
     auto& list = early.sortEntries;
     list.clear();
     for (auto [key, entry] : early.entries)
-        list.addNew(SortEntry{&entry, early.total(entry).meanDelay});
+        list.addNew(SortEntry{&entry, early.playedDelay(entry)});
     std::ranges::sort(list, std::less(), &SortEntry::key);
     early.selectedCount = 0;
 }

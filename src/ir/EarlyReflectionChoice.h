@@ -8,8 +8,8 @@ namespace qeva {
 class AudibleEnergy;
 struct EarlyIR;
 
-/// For an impulse response: lists all reflections, the earliest first, with their mean delays as
-/// keys. None is selected to be played as a path.
+/// For an impulse response: lists all reflections, the earliest first, with the delays at which
+/// they are played as keys. None is selected to be played as a path.
 void sortEarlyIRByDelay(EarlyIR& early);
 
 /// For paths: lists the audible reflections with their total energies as keys, and selects as many

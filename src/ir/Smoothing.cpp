@@ -13,6 +13,8 @@ using math::Vector4;
 
 /// For so many updates a reflection outlives its last path.
 constexpr uint32_t maxReflectionAge = 2;
+/// Before that a pair's few rays can miss a reflection's delay by more than it may be off for good.
+constexpr uint32_t updatesUntilSettled = 20;
 
 /// The values are aligned, and come in whole groups of four.
 void fade(float* values, size_t count, float weight) {
@@ -35,6 +37,7 @@ void fadeEarlyIR(EarlyIR& early, float weight, uint32_t updateCount) {
         if (updateCount - entry.lastUpdate > maxReflectionAge) {
             early.remove(place);
         } else {
+            if (updateCount > updatesUntilSettled) entry.lastDelay = early.playedDelay(entry);
             fade(early.sample(entry), early.sampleFloats, weight);
             entry.delaySum *= 1.0f - weight;
         }

@@ -38,16 +38,17 @@ void trim(PartitionedFatIR& ir, const AudibleEnergy& limit) {
 }
 
 /// Early reflections are in no bin, yet the impulse response must be long enough for them: outdoors
-/// an echo may be all there is. They are sorted by delay.
+/// an echo may be all there is. Its length is also how far rays are followed, and those of a
+/// reflection may arrive later than it is played.
 void coverAudibleReflections(PartitionedFatIR& ir, const EarlyIR& early,
                              const AudibleEnergy& limit) {
-    for (uint32_t i = early.sortEntries.size(); i-- > 0;) {
-        const auto [entry, meanDelay] = early.sortEntries[i];
-        if (!limit.isReachedBy(early.sample(*entry))) continue;
-        ir.length = std::max(ir.length, uint32_t(meanDelay * ir.binsPerSecond) + filterTailLength);
-        ir.extendTo((ir.length + binsPerPartition - 1) / binsPerPartition);
-        return;
-    }
+    float latest = -1.0f;
+    for (const auto [entry, playedDelay] : early.sortEntries)
+        if (limit.isReachedBy(early.sample(*entry)))
+            latest = std::max({latest, playedDelay, early.total(*entry).meanDelay});
+    if (latest < 0.0f) return;
+    ir.length = std::max(ir.length, uint32_t(latest * ir.binsPerSecond) + filterTailLength);
+    ir.extendTo((ir.length + binsPerPartition - 1) / binsPerPartition);
 }
 
 /// Both return the seconds of sound that are left.

@@ -33,7 +33,7 @@ void updateEarlyPaths(const RenderFormat& format, const EarlyIR& early, PathRend
             for (size_t n = 0; n < format.reverbHarmonics(); ++n)
                 gains[n * groups + g] = harmonicSums[n * groups + g] * scale;
         }
-        paths.setReflection(entry.pathKey, {early.total(entry).meanDelay, 0.0f, gains});
+        paths.setReflection(entry.pathKey, {early.playedDelay(entry), 0.0f, gains});
     }
     paths.fadeUnreported();
 }

@@ -638,6 +638,29 @@ TEST(Hearing, ARoomRingsAsItWasTracedAndOnWhenTheSourceHasGone) {
     s.scene->results = nullptr;
 }
 
+/// Its sum with the reflections changes with their delays, and each update's rays find these anew.
+/// Where they cancel the direct sound it wavers more, so this is another place.
+TEST(Hearing, ASteadyToneInARoomStaysSteady) {
+    HeardScene s;
+    s.addMesh(meshes::box({-5.5f, -1.65f, -4}, {5.5f, 1.65f, 4}),
+              meshes::material(s.context, 0.2f));
+    auto* source = s.addSource({2, 0, -1});
+    auto* listener = s.addListener({-1, 0, 1});
+    double before = 0, squares = 0;
+    for (int tenth = 0; tenth < 50; ++tenth) {
+        Samples heard;
+        for (int half = 0; half < 2; ++half) {
+            s.update();
+            const Samples part = s.play(source, listener, sine(2400))[0];
+            heard.insert(heard.end(), part.begin(), part.end());
+        }
+        const double level = 10 * std::log10(energy(heard));
+        if (tenth >= 20) squares += (level - before) * (level - before);
+        before = level;
+    }
+    EXPECT_LT(std::sqrt(squares / 30), 0.5) << "dB, from one tenth of a second to the next";
+}
+
 TEST(Hearing, PairsThatNobodyReadsAreDeleted) {
     for (const float seconds : {0.05f, 0.0f}) { // no time counts as one interval
         OpenAir s;

@@ -33,6 +33,30 @@ TEST(Smoothing, AveragesEveryRecordOverTheUpdates) {
     EXPECT_EQ(pair.partitionedIR.partitions[0].bins, nullptr);
 }
 
+TEST(Smoothing, ASettledReflectionIsPlayedWhereItWasWhileThatIsTrueToATenth) {
+    HandFedPair fed(Mode::binned);
+    float energy = 1;
+    // Each update outweighs those before it, so the mean delay is its own.
+    const auto playedDelay = [&](float seconds) {
+        fed.beginUpdate();
+        fed.add(energy, seconds, 7);
+        energy *= 1e4f;
+        return fed.pair.earlyIR.playedDelay(*fed.pair.earlyIR.entries.find(7, 7));
+    };
+    for (const float young : {0.02f, 0.01f, 0.0105f})
+        EXPECT_NEAR(playedDelay(young), young, 0.001f * young);
+
+    energy = 1e-4f;
+    fed.pair.updateCount = 20;
+    fed.pair.earlyIR.reset();
+    const struct {
+        float mean, played;
+    } cases[] = {
+        {0.01f, 0.01f}, {0.0109f, 0.01f}, {0.02f, 0.018f}, {0.017f, 0.018f}, {0.01f, 0.011f}};
+    for (const auto& [mean, played] : cases)
+        EXPECT_NEAR(playedDelay(mean), played, 0.001f * played) << mean;
+}
+
 TEST(Smoothing, ForgetsAReflectionInTheThirdUpdateWithoutIt) {
     HandFedPair fed(Mode::binned);
     // Enough to share buckets. Key k is last reached in update 1 + k mod 4.

@@ -105,6 +105,18 @@ TEST(Thresholding, ListsAllReflectionsByDelayForAnImpulseResponse) {
     EXPECT_NEAR(early.sortEntries[2].key, 0.012f, 1e-8f);
 }
 
+TEST(Thresholding, RaysReachAnEchoThatIsPlayedBeforeTheyArrive) {
+    HandFedPair fed(Mode::partitioned);
+    fed.pair.updateCount = 20;
+    for (const float energy : {1.0f, 1e4f}) {
+        fed.beginUpdate();
+        fed.add(energy, energy > 1 ? 0.54f : 0.5f, 7);
+        thresholdIR(fed.pair, one(), true);
+    }
+    EXPECT_NEAR(fed.pair.earlyIR.sortEntries[0].key, 0.5f, 0.001f);
+    EXPECT_GT(fed.pair.targetIRLength, 0.54f);
+}
+
 TEST(Thresholding, SelectsTheStrongestAudibleReflectionsAsPaths) {
     HandFedPair fed(Mode::binned);
     EarlyIR& early = fed.pair.earlyIR;

@@ -1,5 +1,7 @@
 #include "scene/pairs/EarlyIR.h"
 
+#include <algorithm>
+
 namespace qeva {
 
 EarlyIR::Entry& EarlyIR::addSilentEntry(uint32_t pathKey) {
@@ -8,7 +10,8 @@ EarlyIR::Entry& EarlyIR::addSilentEntry(uint32_t pathKey) {
         freeSamples_.addNew(samples_.size() / groups);
         for (uint32_t g = 0; g < groups; ++g) samples_.addNew();
     }
-    Entry& entry = *entries.add(pathKey, pathKey, {freeSamples_.removeLast(), pathKey, 0, 0.0f});
+    Entry& entry =
+        *entries.add(pathKey, pathKey, {freeSamples_.removeLast(), pathKey, 0, 0.0f, {}});
     std::fill_n(sample(entry), sampleFloats, 0.0f);
     return entry;
 }
@@ -19,6 +22,13 @@ EarlyIR::Total EarlyIR::total(const Entry& entry) const {
         lanes.groups[0] += math::Vector4::load(sample(entry) + b);
     const float energy = sum(lanes);
     return {energy, energy >= silentEnergy ? entry.delaySum / energy : 0.0f};
+}
+
+float EarlyIR::playedDelay(const Entry& entry) const {
+    constexpr float tolerance = 0.1f;
+    const float mean = total(entry).meanDelay;
+    return std::clamp(entry.lastDelay.value_or(mean), (1.0f - tolerance) * mean,
+                      (1.0f + tolerance) * mean);
 }
 
 void EarlyIR::remove(const Entries::IteratorOf<Entries>& entry) {

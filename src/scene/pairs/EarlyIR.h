@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "platform/HashMap.h"
 #include "scene/pairs/FatIRSample.h"
 
@@ -16,6 +18,8 @@ struct EarlyIR {
         /// Of energy in all bands × seconds after the base delay: divided by the energy it gives
         /// the mean delay.
         float delaySum;
+        /// Where it has been played, in seconds after the base delay, once that is settled.
+        std::optional<float> lastDelay;
     };
     using Entries = HashMap<uint32_t, Entry, uint32_t, uint32_t>;
 
@@ -54,6 +58,11 @@ struct EarlyIR {
     }
 
     Total total(const Entry& entry) const;
+    /// Where to play it, in seconds after the base delay. Each update's rays find the mean delay
+    /// anew, and a steady tone would waver: its sum with the direct sound turns with every change.
+    /// So a reflection stays where it was while that is true to a tenth, and then moves no farther
+    /// than it must.
+    float playedDelay(const Entry& entry) const;
 
     /// In a walk over `entries`, which then goes on as ever.
     void remove(const Entries::IteratorOf<Entries>& entry);
