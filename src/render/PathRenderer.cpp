@@ -17,6 +17,10 @@ namespace {
 /// next.
 constexpr size_t maxRunFrames = 128;
 
+/// What is farther than this from its new delay, in seconds, would glide for more than 4 s: after a
+/// respawn the same wall is a new echo.
+constexpr float longestGlide = 0.02f;
+
 /// Four bands of one path in one harmonic.
 struct Term {
     const Vector4* signal;
@@ -65,11 +69,12 @@ void PathRenderer::setDirect(const Arrival& arrival, bool atOnce) {
 }
 
 void PathRenderer::setReflection(uint32_t key, const Arrival& arrival) {
+    const float delay = limited(arrival.delay);
     Path* place = nullptr;
     for (Path& path : std::span(paths_).subspan(1)) {
         if (path.state == Path::State::unused) {
             if (!place) place = &path;
-        } else if (path.key == key) {
+        } else if (path.key == key && std::abs(path.delay.current() - delay) <= longestGlide) {
             place = &path;
             break;
         }
@@ -79,8 +84,12 @@ void PathRenderer::setReflection(uint32_t key, const Arrival& arrival) {
     set(*place, arrival, rampFrames_);
 }
 
+float PathRenderer::limited(float delay) const {
+    return delay > 0.0f ? std::min(delay, limits_.maxDelay) : 0.0f;
+}
+
 void PathRenderer::set(Path& path, const Arrival& arrival, size_t rampFrames) {
-    const float delay = arrival.delay > 0.0f ? std::min(arrival.delay, limits_.maxDelay) : 0.0f;
+    const float delay = limited(arrival.delay);
     if (path.state == Path::State::unused) {
         path.delay.setTarget(delay, 0.0f);
         path.delay.jumpToTarget();

@@ -49,7 +49,8 @@ public:
     /// The direct path fades out with the next `fadeUnreported`, unless it is set again before.
     void loseDirect() { paths_[0].isReported = false; }
 
-    /// The key tells a reflection from update to update. A new one fades in.
+    /// The key tells a reflection from update to update. A new one fades in, and so does one whose
+    /// delay has jumped, while it fades out where it was.
     void setReflection(uint32_t key, const Arrival& arrival);
     /// Ends an update: reflections that it hasn't set fade out.
     void fadeUnreported();
@@ -86,6 +87,7 @@ private:
         size_t count = 0;
     };
 
+    float limited(float delay) const;
     void set(Path& path, const Arrival& arrival, size_t rampFrames);
     void fadeOut(Path& path);
     static void endBlock(Path& path);

@@ -96,6 +96,28 @@ TEST(PathRenderer, GlidesToANewDelayAtHalfAPerCent) {
         EXPECT_NEAR((early[n] - late[n]) / perFrame / rate, 0.10667e-3f * float(n) / 1024, 1e-6f);
 }
 
+TEST(PathRenderer, AReflectionThatHasJumpedIsHeardAtItsNewDelay) {
+    const struct {
+        float from, to;
+        size_t heardAfter; ///< frames
+    } cases[] = {
+        {0.09f, 0.18f, 8640}, {0.18f, 0.09f, 4320}, {0.09f, 0.105f, 4320 + 5}, {0.09f, 9, 9600}};
+    for (const auto& [from, to, heardAfter] : cases) {
+        Paths paths;
+        paths.renderer.setReflection(1, {from, 0, allBands});
+        paths.play(Samples(9600));
+        for (int update = 0; update < 2; ++update) {
+            paths.renderer.setReflection(1, {to, 0, allBands});
+            paths.renderer.fadeUnreported();
+            EXPECT_LE(paths.renderer.pathCount(), 2u);
+            paths.play(Samples(960));
+        }
+        EXPECT_EQ(paths.renderer.pathCount(), 1u);
+        EXPECT_NEAR(onset(paths.play(impulse(12000)), 0, 1e-3f), heardAfter, 30)
+            << from << ", " << to;
+    }
+}
+
 TEST(PathRenderer, FadesInAndOutInStraightLinesHoweverTheBlocksAreCut) {
     for (const size_t block : {50, 512, 1024}) {
         Paths paths;
