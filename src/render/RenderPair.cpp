@@ -48,7 +48,8 @@ RenderPairSource* RenderPair::findSource(const SourceRenderState& source) {
 }
 
 RenderPairSource* RenderPair::addSource(SourceRenderState& source, float startGain) {
-    const RenderPairSource entry{&source, source.newCursor(), GainRamp(startGain), 0, 0.0f};
+    const RenderPairSource entry{&source, source.newCursor(), GainRamp(startGain), 0,
+                                 0.0f,    startGain != 0.0f};
     ++source.pairCount;
     if (perSource) ownSource = &source;
     return sources.addNew(entry);
@@ -144,7 +145,13 @@ void RenderPair::mixInputs(uint32_t listenerStamp, size_t frames) {
         if (isStale && entry.gain.target() != 0.0f)
             entry.gain.rampTo(0.0f, tuning::sourceGainFallTime, sampleRate);
 
-        const auto [samples, count] = entry.source->read(entry.cursor, frames);
+        const auto [samples, count, before] = entry.source->read(entry.cursor, frames);
+        if (count > 0 && std::exchange(entry.startsAtOnce, false) && before != 0.0f) {
+            // A loop that was running before its source came: its edge would click.
+            const float gain = entry.gain.target();
+            entry.gain.jumpTo(0.0f);
+            entry.gain.rampTo(gain, tuning::loopFadeInTime, sampleRate);
+        }
         entry.gain.mix(samples, signal.channel(0), count);
         entry.gain.advance(frames);
 

@@ -23,6 +23,8 @@ struct RenderPairSource {
     /// The listener's when an update last found the source in this pair.
     uint32_t stamp;
     float distance; ///< metres from the listener, in that update
+    /// Its first frame is still to come, at full gain.
+    bool startsAtOnce;
 };
 
 /// The sound of one `PropagationPair`: its sources are mixed and delayed by their travel time, and

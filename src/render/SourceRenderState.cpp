@@ -46,6 +46,9 @@ void SourceRenderState::write(const WeakAudioBuffer& input) {
 }
 
 void SourceRenderState::dropBlock() {
+    // A sound that was heard until it broke off is over.
+    const bool wentOn = pairCount > 0 || framesRead_ < block_.frames();
+    lastBlockEnd_ = wentOn && block_.frames() > 0 ? block_.channel(0)[block_.frames() - 1] : 0.0f;
     block_.resize(1, 0);
     framesRead_ = 0;
     ++writeCount_;
@@ -60,7 +63,8 @@ SourceRenderState::Frames SourceRenderState::read(Cursor& cursor, size_t maxFram
     cursor.position = end;
     cursor.isUsedUp = end == block_.frames();
     framesRead_ = std::max(framesRead_, end);
-    return {block_.channel(0) + begin, end - begin};
+    const float* samples = block_.channel(0) + begin;
+    return {samples, end - begin, begin > 0 ? samples[-1] : lastBlockEnd_};
 }
 
 } // namespace qeva

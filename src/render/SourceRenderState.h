@@ -19,6 +19,7 @@ public:
     struct Frames {
         const float* samples;
         size_t count;
+        float before; ///< the sample that they follow; 0 if a sound begins with them
     };
 
     explicit SourceRenderState(uint32_t generation);
@@ -46,6 +47,7 @@ public:
 
 private:
     AudioBuffer block_;
+    float lastBlockEnd_ = 0.0f; ///< the sample that the present block follows
     uint32_t writeCount_ = 0;
     size_t framesRead_ = 0; ///< by the cursor that has come farthest
 };

@@ -82,6 +82,7 @@ constexpr float hearingThresholdMargin = -20.0f; ///< dB added to a listener's h
 constexpr size_t maxBlockFrames = 1024;
 constexpr float sourceGainFallTime = 0.05f;
 constexpr float sourceGainRiseTime = 0.05f;
+constexpr float loopFadeInTime = 0.001f; ///< of one that is running when its source is enabled
 constexpr float pairGainRiseTime = 0.05f;
 constexpr float pairGainFallTime = 0.2f;
 constexpr float modeFadeInTime = 0.5f;

@@ -274,6 +274,29 @@ TEST(Hearing, ANewSoundKeepsItsAttackForEachListener) {
     EXPECT_NEAR(energy(s.play(nullptr, second, Samples(480))[0]) / first, 1, 1e-3);
 }
 
+TEST(Hearing, ALoopThatIsRunningStartsWithoutAClickAndAShotWithItsAttack) {
+    OpenAir s;
+    const auto hearFirst = [&](const Samples& before, const Samples& sound) {
+        qevAudio_SourceSetFlag(s.source, qevAudioSourceFlag_Enabled, false);
+        s.update();
+        s.play(nullptr, s.listener, Samples(24000));
+        s.play(s.source, s.listener, before);
+        qevAudio_SourceWriteInterleaved(s.source, 1, 480, sound.data());
+        qevAudio_SourceSetFlag(s.source, qevAudioSourceFlag_Enabled, true);
+        s.update();
+        return s.play(nullptr, s.listener, Samples(960))[0];
+    };
+    const Samples wave = sine(492), loop(wave.begin() + 12, wave.end()); // starts at its peak
+    const Samples heard = hearFirst(loop, loop);
+    const double steepest = levelAtTwoMetres * 2 * std::numbers::pi * 1000 / rate;
+    for (size_t n = 1; n < 279 + 479; ++n)
+        ASSERT_LT(std::abs(heard[n] - heard[n - 1]), 1.2 * steepest) << n;
+
+    const double shot = energy(hearFirst(Samples(480), impulse(480)));
+    s.update();
+    EXPECT_NEAR(shot / energy(s.play(s.source, s.listener, impulse(960))[0]), 1, 1e-3);
+}
+
 TEST(Hearing, ASoundStillArrivesWhenItsSourceHasGone) {
     for (const bool isConvolved : {false, true}) {
         const auto hearShot = [&](bool removed) {
@@ -525,6 +548,7 @@ TEST(Hearing, FollowsTheSampleRate) {
     EXPECT_THAT(s.play(source, listener, noise(960))[0], Each(0));
     s.update();
     EXPECT_EQ(s.renderState(listener).renderPairs.size(), 0u);
+    s.play(source, listener, Samples(960)); // or the impulse would be amid a sound
 
     s.context->setSampleRate(24000);
     s.update();

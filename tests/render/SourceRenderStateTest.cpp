@@ -17,7 +17,7 @@ void write(SourceRenderState& source, std::vector<float> samples, size_t channel
 
 std::vector<float> read(SourceRenderState& source, SourceRenderState::Cursor& cursor,
                         size_t frames) {
-    const auto [samples, count] = source.read(cursor, frames);
+    const auto [samples, count, before] = source.read(cursor, frames);
     return {samples, samples + count};
 }
 
@@ -70,6 +70,28 @@ TEST(SourceRenderState, GivesEachBlockToEachCursorOnce) {
     write(source, {15});
     source.dropBlock();
     EXPECT_THAT(read(source, first, 8), IsEmpty());
+}
+
+TEST(SourceRenderState, TellsASoundThatGoesOnFromOneThatBegins) {
+    SourceRenderState source(1);
+    write(source, {1, 2, 3});
+    auto cursor = source.newCursor();
+    EXPECT_EQ(source.read(cursor, 2).before, 0);
+    EXPECT_EQ(source.read(cursor, 1).before, 2);
+    write(source, {4, 5});
+    cursor = source.newCursor();
+    EXPECT_EQ(source.read(cursor, 2).before, 0) << "the last one was heard until it broke off";
+    source.pairCount = 1;
+    write(source, {6});
+    EXPECT_EQ(source.read(cursor, 1).before, 5) << "another pair hears it go on";
+    source.pairCount = 0;
+    write(source, {7});
+    write(source, {8});
+    EXPECT_EQ(source.read(cursor, 1).before, 7) << "nobody heard the last block";
+    write(source, {9});
+    source.dropBlock();
+    write(source, {10});
+    EXPECT_EQ(source.read(cursor, 1).before, 0);
 }
 
 TEST(SourceRenderState, StartsANewCursorInMidBlockOnlyToKeepStepWithAnother) {
