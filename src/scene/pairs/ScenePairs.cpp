@@ -31,7 +31,9 @@ void ScenePairs::findJumps(const PairUpdate& update, const PropagationScene& bac
         const math::Vector4 place = transducer.worldCenter(), step = place - entry.place;
         // The first object may have moved alone.
         entry.hasJumped = std::min(length(step), length(step - shift)) * scene.unitScale > limit;
-        if (update.full) entry.place = place;
+        if (!update.full) return;
+        entry.place = place;
+        if (entry.hasJumped) entry.room = {}; // it would describe the last place for seconds
     };
     for (SceneSourceData* source : update.sources.current())
         look(*source, scene.sources[source->recordIndex]);

@@ -141,11 +141,11 @@ bool isIn(const math::Range<Vector4>& room, const SceneListenerData& listener) {
 }
 
 /// Whether the listener's room takes such a share of another. Rooms that only touch share 0. In a
-/// lift, or after a jump, its room box is seconds behind, so the listener may also be there itself.
-/// Where a share is wanted, that counts only after a jump: beside a wall that wavers, it would be
-/// in the next room now and then.
+/// lift its room box is seconds behind, so the listener may also be there itself. That doesn't
+/// count where a share is wanted: beside a wall that wavers, it would be in the next room now and
+/// then.
 bool reachesInto(const SceneListenerData& listener, const math::Range<Vector4>& room, float share) {
-    if ((share == 0.0f || listener.hasJumped) && isIn(room, listener)) return true;
+    if (share == 0.0f && isIn(room, listener)) return true;
     const RoomOverlap overlap(listener.room.box, room);
     return maskBits(overlap.meet & (overlap.shared >= overlap.smaller * share));
 }

@@ -29,10 +29,10 @@ struct PairScene : TestScene {
         setFlag(qevAudioContextFlag_IndirectPaths, false);
     }
 
-    void addCube(float side, Vector4 centre = {}) {
+    qevAudioObject addCube(float side, Vector4 centre = {}) {
         const float half = side / 2;
-        addObject(meshes::mesh(context, meshes::box({-half, -half, -half}, {half, half, half})),
-                  centre);
+        return addObject(
+            meshes::mesh(context, meshes::box({-half, -half, -half}, {half, half, half})), centre);
     }
     SceneSourceData& entryOf(const GeometricAudioSource* source) {
         return *internal().sourceEntries.find(source->id);
@@ -51,9 +51,9 @@ struct Pairs : testing::Test, PairScene {};
 
 // --- Room boxes ---
 
-TEST_F(Pairs, RoomBoxesFindTheWallsAndFollowSlowly) {
-    addCube(10);
-    addCube(10, {100, 0, 0});
+TEST_F(Pairs, RoomBoxesFindTheWallsAndFollowSlowlyUnlessTheSourceJumps) {
+    const qevAudioObject cube = addCube(10);
+    addCube(30);
     GeometricAudioSource* source = addSource();
     GeometricAudioSource* outdoors = addSource({0, 1e4f, 0});
     update();
@@ -66,18 +66,26 @@ TEST_F(Pairs, RoomBoxesFindTheWallsAndFollowSlowly) {
     EXPECT_EQ(distance(entryOf(outdoors).room.box.max, {0, 1e4f, 0}), 0);
 
     // Rays in next to no time renew the points, not the box. Half of 5 s leaves a tenth of it.
-    source->transform.translation = {100, 0, 0};
+    cube->transform.translation = {100, 0, 0};
     for (int i = 0; i < 20; ++i) update(1e-9f);
     EXPECT_NEAR(box.max.x(), 5, 1e-4f);
     update(2.5f);
-    EXPECT_NEAR(box.min.x(), 85, 1e-3f);
-    EXPECT_NEAR(box.max.x(), 95, 1e-3f);
+    EXPECT_NEAR(box.min.x(), -14, 1e-3f);
+    EXPECT_NEAR(box.max.x(), 14, 1e-3f);
 
     // No time at all counts as one interval of 0.05 s, but not in a light refresh.
     refreshLightly(0);
-    EXPECT_NEAR(box.max.x(), 95, 1e-3f);
+    EXPECT_NEAR(box.max.x(), 14, 1e-3f);
     update(0);
-    EXPECT_NEAR(box.max.x(), 105 - 10 * std::pow(0.01f, 0.01f), 1e-3f);
+    EXPECT_NEAR(box.max.x(), 15 - std::pow(0.01f, 0.01f), 1e-3f);
+
+    // After a jump it is about another room, but a light refresh may be wrong about that.
+    source->transform.translation = {100, 0, 0};
+    refreshLightly();
+    EXPECT_LT(box.max.x(), 16);
+    update(1e-9f);
+    EXPECT_NEAR(box.min.x(), 95, 1e-3f);
+    EXPECT_NEAR(box.max.x(), 105, 1e-3f);
 }
 
 // --- Clusters ---
@@ -336,9 +344,7 @@ TEST_F(Pairs, AMemberThatGoesToAnotherRoomLeavesEvenInTheSameDirection) {
     update();
     ASSERT_EQ(livePairs(), 1u);
     moving->transform.translation = {0, 0, -12};
-    for (int i = 0; i < 20; ++i) update(1e-9f);
-    EXPECT_EQ(livePairs(), 1u);
-    update(10);
+    update();
     EXPECT_EQ(livePairs(), 2u);
 }
 
