@@ -15,8 +15,8 @@ namespace qeva {
 void updateDirectPath(const RenderFormat& format, const DirectIR& direct, bool atOnce,
                       PathRenderer& paths);
 
-/// Each of the selected reflections becomes a path. Other paths fade out, and the direct
-/// one too if its last update has found no sound.
+/// Each of the selected reflections becomes a path. Other paths fade out, and the direct one too if
+/// its last update has found no sound.
 void updateEarlyPaths(const RenderFormat& format, const EarlyIR& early, PathRenderer& paths);
 
 } // namespace qeva
