@@ -13,7 +13,7 @@ int main(void) {
 
     qevAudio_SetAudioSourcePos(context, 0, 2, 0, -1); /* sound 0: 2 m right, 1 m ahead */
     for (int block = 0; block < 100; ++block) {
-        float mono[480], stereo[2 * 480];
+        float mono[480], stereo[2 * 480] = {0};
         for (int i = 0; i < 480; ++i) mono[i] = (rand() % 201 - 100) / 1000.0f;
         qevAudio_SpatializeMonoSourceInterleaved(context, 0, NULL, stereo, mono);
         fwrite(stereo, sizeof stereo, 1, player);

@@ -39,7 +39,7 @@ int main(void) {
         /* This runs ahead of the player, so it waits for the tracing. A game doesn't. */
         if (block % 5 == 0) qevAudio_UpdateRoomModelBlockingNonRealTime(context, 0.05f);
 
-        float mono[480], stereo[2 * 480];
+        float mono[480], stereo[2 * 480] = {0};
         for (int i = 0; i < 480; ++i) mono[i] = (rand() % 201 - 100) / 100.0f;
         qevAudio_SpatializeMonoSourceInterleaved(context, 0, NULL, stereo, mono);
         qevAudio_MixInSharedReverbInterleaved(context, NULL, stereo);
