@@ -375,8 +375,10 @@ TEST(Sounds, DoNotBurstOutWhenTheirRoomChanges) {
     }
 }
 
+/// A word that ends at the door. It may not come back from a hole either.
 TEST(Sounds, RingOnWhenALargerRoomIsEntered) {
     for (const bool network : {false, true}) {
+        SCOPED_TRACE(testing::Message() << "network: " << network);
         SoundWorld world;
         world.enable(qevAudioEnable_LateReverberation);
         qevAudio_Enable(world.context, qevAudioEnable_GenericReverberation, network);
