@@ -245,8 +245,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_MixInSharedReverbAndInterleavedAmbi(qevAud
 
 /* The wet level: a linear gain of the late reverberation, or of all reflected sound of a traced
  * room; by default 1. At that a traced room is much drier than a real one. At 4 (+12 dB), the
- * clarity of a measured seminar room and of an auditorium comes out within 2 dB in the octaves up to
- * 500 Hz, and within 4 dB above.
+ * clarity of a measured seminar room and of an auditorium comes out within 2 dB in the octaves up
+ * to 500 Hz, and within 4 dB above.
  *
  * With such a level, also set qevAudioReflectionModel_Propagation. By default the context plays a
  * box while it has no geometry, as between two levels, and the box would drown all sounds.

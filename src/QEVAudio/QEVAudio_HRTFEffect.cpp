@@ -71,9 +71,9 @@ void HRTFEffect::process(const float* input, float* left, float* right,
     }
 
     // The host's gain is up already. With the factor of a far place, the room would burst out.
-    const bool hasJumpedNear = calculateDistanceFactor(distance_) < 0.5f * distanceFactor_;
+    hasJumpedNear_ = calculateDistanceFactor(distance_) < 0.5f * distanceFactor_;
     int fade = 0;
-    if (update || !rendering_ || hasJumpedNear) {
+    if (update || !rendering_ || hasJumpedNear_) {
         refreshDirectAndEarlyReflections();
         if (rendering_) fade = std::min(blendLength_, frames);
     }

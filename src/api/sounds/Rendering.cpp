@@ -21,6 +21,11 @@ private:
     qevAudioResult first_ = qevAudioSuccess;
 };
 
+/// Of a gain, over a block.
+struct Glide {
+    float from, to;
+};
+
 class SoundRendering {
 public:
     SoundRendering(qevAudioContext_& context, int index)
@@ -42,8 +47,8 @@ private:
     void prepareVoice();
     int blendLength() const;
     void updateOcclusion(bool starts);
-    float updateRoomLevel();
-    void sendToRoom(const float* input, float level);
+    Glide updateRoomLevel();
+    void sendToRoom(const float* input, Glide level);
 
     qevAudioContext_& context_;
     Playback& playback_;
@@ -79,7 +84,7 @@ qevAudioResult SoundRendering::render(const float* input, float* left, float* ri
     status |= qevAudioStatus_Rendered;
 
     if (input) {
-        const float roomLevel = updateRoomLevel();
+        const Glide roomLevel = updateRoomLevel();
         sound_.tailSamples = sound_.voice.irLength();
         if (isHeardByRoom()) sendToRoom(input, roomLevel);
     } else {
@@ -158,23 +163,29 @@ void SoundRendering::updateOcclusion(bool starts) {
 }
 
 /// The send undoes the host's distance attenuation. When a source jumps away, the host takes a
-/// block to ramp its gain down, so the send rises a block later.
-float SoundRendering::updateRoomLevel() {
-    const float gain = tracing_ ? sound_.voice.tracedSendGain() : sound_.voice.reverbSendGain();
-    const float before = std::exchange(sound_.sendGain, gain);
+/// block to ramp its gain down, so the send rises a block later. When one jumps near, the host's
+/// gain is up already, and the send falls at once.
+Glide SoundRendering::updateRoomLevel() {
+    const QevHQ::HRTFEffect& voice = sound_.voice;
+    const float gain = tracing_ ? voice.tracedSendGain() : voice.reverbSendGain();
+    const float gainBefore = std::exchange(sound_.sendGain, gain);
     const bool firstBlock = sound_.tailSamples <= 0;
-    return firstBlock ? gain : std::min(gain, before);
+    const float level = firstBlock ? gain : std::min(gain, gainBefore);
+    const float levelBefore = std::exchange(sound_.roomLevel, level);
+    return {firstBlock || voice.hasJumpedNear() ? level : levelBefore, level};
 }
 
-void SoundRendering::sendToRoom(const float* input, float level) {
+void SoundRendering::sendToRoom(const float* input, Glide level) {
     const int frames = context_.shared.blockLength;
+    const float step = (level.to - level.from) / float(frames);
     if (!tracing_) {
-        QevHQ::Dsp::mixMono(input, playback_.frame.reverbSend.data(), frames,
-                            TracedScene::kRoomGain * level);
+        constexpr float gain = TracedScene::kRoomGain;
+        QevHQ::Dsp::mixRampMono(input, playback_.frame.reverbSend.data(), frames, gain * level.from,
+                                gain * step);
     } else if (context_.hasSharedReverb()) {
         // In the samples, since the source's power would be heard an update late.
         float* const sent = playback_.tracedSend.data();
-        QevHQ::Dsp::ampMono(input, sent, frames, level);
+        QevHQ::Dsp::rampMono(input, sent, frames, level.from, step);
         outcome_.add(qevAudio_SourceWriteInterleaved(sound_.traced.handle, 1, frames, sent));
     }
     playback_.frame.heardByRoom = true;

@@ -386,11 +386,46 @@ TEST(Sounds, RingOnWhenALargerRoomIsEntered) {
         setRoom(world, 4, 2.5f, 5, 0.7f);
         for (int block = 0; block < 20; ++block) sharedReverbOf(world, noise(1024));
         setRoom(world, 25, 10, 40, 0.9f);
+
         int blocks = 0;
-        while (blocks < 1000 && !(world.mixIn() & qevAudioStatus_Silent)) ++blocks;
-        EXPECT_GT(blocks, SoundWorld::rate / 1024) << "network: " << network;
+        std::vector<float> levels; // of 0.15 s each
+        float sum = 0;
+        while (blocks < 1000) {
+            std::ranges::fill(world.left, 0.0f);
+            if (world.mixIn() & qevAudioStatus_Silent) break;
+            sum += energy(world.left);
+            if (++blocks % 7 == 0) levels.push_back(10 * std::log10(std::exchange(sum, 0)));
+        }
         EXPECT_LT(blocks, 1000);
+        ASSERT_GT(blocks, SoundWorld::rate / 1024);
+        for (size_t i = 1; i < levels.size(); ++i) EXPECT_LT(levels[i], levels[i - 1] + 1) << i;
+        if (network) continue; // in which the small room has taken the word already
+        EXPECT_GT(levels[2], levels[0] - 30);
     }
+}
+
+/// Its level may not change in steps.
+TEST(Sounds, LeaveNoHissOfAHumInARoomThatChanges) {
+    SoundWorld world(512);
+    world.enable(qevAudioEnable_LateReverberation);
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
+    std::vector<float> hum(512), heard;
+    for (int block = 0; block < 300; ++block) {
+        for (int i = 0; i < 512; ++i)
+            hum[i] = std::sin(2 * std::numbers::pi_v<float> * 100 / world.rate *
+                              float((block * 512 + i) % world.rate));
+        const float way = std::clamp(float(block - 100) / 100, 0.0f, 1.0f); // bath to yard
+        setRoom(world, 3 + 57 * way, 2.5f + 17.5f * way, 2 + 58 * way, 0.9f - 0.6f * way);
+        const auto& reverb = sharedReverbOf(world, hum);
+        if (block >= 90) heard.insert(heard.end(), reverb.begin(), reverb.end());
+    }
+    // Each difference takes 38 dB off the hum, but nothing off what lies above 8 kHz.
+    std::vector<float> hiss = heard;
+    for (int difference = 0; difference < 3; ++difference) {
+        std::adjacent_difference(hiss.begin(), hiss.end(), hiss.begin());
+        hiss.erase(hiss.begin()); // has none before it
+    }
+    EXPECT_LT(10 * std::log10(energy(hiss) / energy(heard)), -67);
 }
 
 /// Another sound plays on all the while, so that the reverberation never rests.
