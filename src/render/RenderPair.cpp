@@ -48,6 +48,7 @@ RenderPairSource* RenderPair::findSource(const SourceRenderState& source) {
 }
 
 RenderPairSource* RenderPair::addSource(SourceRenderState& source, float startGain) {
+    source.endHeardBlock();
     const RenderPairSource entry{&source, source.newCursor(), GainRamp(startGain), 0,
                                  0.0f,    startGain != 0.0f};
     ++source.pairCount;
@@ -146,11 +147,13 @@ void RenderPair::mixInputs(uint32_t listenerStamp, size_t frames) {
             entry.gain.rampTo(0.0f, tuning::sourceGainFallTime, sampleRate);
 
         const auto [samples, count, before] = entry.source->read(entry.cursor, frames);
-        if (count > 0 && std::exchange(entry.startsAtOnce, false) && before != 0.0f) {
-            // A loop that was running before its source came: its edge would click.
-            const float gain = entry.gain.target();
-            entry.gain.jumpTo(0.0f);
-            entry.gain.rampTo(gain, tuning::loopFadeInTime, sampleRate);
+        if (count > 0 && std::exchange(entry.startsAtOnce, false)) {
+            // The edge of a loop that was running before its source came would click. So the loop
+            // starts from 0, and drifts to where it belongs. A shot keeps its attack.
+            const float edge = before * entry.gain.current();
+            const auto drift = std::min(count, size_t(tuning::loopDriftTime * sampleRate));
+            for (size_t n = 0; n < drift; ++n)
+                signal.channel(0)[n] -= edge * (1.0f - float(n) / float(drift));
         }
         entry.gain.mix(samples, signal.channel(0), count);
         entry.gain.advance(frames);

@@ -292,9 +292,12 @@ TEST(Hearing, ALoopThatIsRunningStartsWithoutAClickAndAShotWithItsAttack) {
     for (size_t n = 1; n < 279 + 479; ++n)
         ASSERT_LT(std::abs(heard[n] - heard[n - 1]), 1.2 * steepest) << n;
 
-    const double shot = energy(hearFirst(Samples(480), impulse(480)));
+    const double afterSilence = energy(hearFirst(Samples(480), impulse(480)));
+    const double afterNoiseFloor = energy(hearFirst(Samples(480, 1e-3f), impulse(480)));
     s.update();
-    EXPECT_NEAR(shot / energy(s.play(s.source, s.listener, impulse(960))[0]), 1, 1e-3);
+    const double attack = energy(s.play(s.source, s.listener, impulse(960))[0]);
+    EXPECT_NEAR(afterSilence / attack, 1, 1e-3);
+    EXPECT_NEAR(afterNoiseFloor / attack, 1, 3e-3);
 }
 
 TEST(Hearing, ASoundStillArrivesWhenItsSourceHasGone) {
@@ -548,7 +551,6 @@ TEST(Hearing, FollowsTheSampleRate) {
     EXPECT_THAT(s.play(source, listener, noise(960))[0], Each(0));
     s.update();
     EXPECT_EQ(s.renderState(listener).renderPairs.size(), 0u);
-    s.play(source, listener, Samples(960)); // or the impulse would be amid a sound
 
     s.context->setSampleRate(24000);
     s.update();
