@@ -1,5 +1,7 @@
 #include "scene/pairs/ScenePairs.h"
 
+#include <utility>
+
 #include "scene/pairs/PairListing.h"
 
 namespace qeva {
@@ -33,7 +35,12 @@ void ScenePairs::findJumps(const PairUpdate& update, const PropagationScene& bac
         entry.hasJumped = std::min(length(step), length(step - shift)) * scene.unitScale > limit;
         if (!update.full) return;
         entry.place = place;
-        if (entry.hasJumped) entry.room = {}; // it would describe the last place for seconds
+        // A jet moves on like that in each update. Its few first rays would find another room every
+        // time, and with that another pair.
+        const math::Vector4 change = step - std::exchange(entry.step, step);
+        const bool fliesOn = length(change) * scene.unitScale <= limit;
+        // The room would describe the last place for seconds.
+        if (entry.hasJumped && !fliesOn) entry.room = {};
     };
     for (SceneSourceData* source : update.sources.current())
         look(*source, scene.sources[source->recordIndex]);

@@ -406,6 +406,27 @@ TEST_F(Pairs, OfSourcesAtOnePlaceInTheOpenLast) {
     EXPECT_EQ(pair.updateCount, 11u);
 }
 
+/// At 400 m/s they count as jumping in each update.
+TEST_F(Pairs, OfJetsInFormationStayTogether) {
+    addObject(meshes::mesh(context, meshes::quad({-2e4f, 0, -2e4f}, {2e4f, 0, -2e4f},
+                                                 {2e4f, 0, 2e4f}, {-2e4f, 0, 2e4f})));
+    addListener({0, 2, 0});
+    std::vector<GeometricAudioSource*> jets;
+    for (int i = 0; i < 4; ++i)
+        jets.push_back(addSource({float(i % 2) * 12, 100 + 3 * float(i), float(i / 2) * 12 - 600}));
+    int changes = 0;
+    std::vector<const PropagationPair*> before(4);
+    for (int i = 0; i < 60; ++i) {
+        for (GeometricAudioSource* jet : jets) jet->transform.translation += Vector4(0, 0, 20);
+        update();
+        for (int jet = 0; jet < 4; ++jet) {
+            const PropagationPair* pair = &pairOf(jets[jet]);
+            changes += std::exchange(before[jet], pair) != pair;
+        }
+    }
+    EXPECT_LT(changes, 12);
+}
+
 TEST_F(Pairs, PartWhenTheListenerWalksBetweenTheirMembers) {
     addCube(20);
     GeometricAudioListener* listener = addListener({0, 0, 8});
