@@ -70,15 +70,18 @@ void PathRenderer::setDirect(const Arrival& arrival, bool atOnce) {
 
 void PathRenderer::setReflection(uint32_t key, const Arrival& arrival) {
     const float delay = limited(arrival.delay);
-    Path* place = nullptr;
+    Path *place = nullptr, *unused = nullptr;
+    float nearest = longestGlide; // one that has jumped may still fade out where it was
     for (Path& path : std::span(paths_).subspan(1)) {
+        const float way = std::abs(path.delay.current() - delay);
         if (path.state == Path::State::unused) {
-            if (!place) place = &path;
-        } else if (path.key == key && std::abs(path.delay.current() - delay) <= longestGlide) {
+            if (!unused) unused = &path;
+        } else if (path.key == key && way <= nearest) {
             place = &path;
-            break;
+            nearest = way;
         }
     }
+    if (!place) place = unused;
     if (!place) return;
     place->key = key;
     set(*place, arrival, rampFrames_);

@@ -118,6 +118,17 @@ TEST(PathRenderer, AReflectionThatHasJumpedIsHeardAtItsNewDelay) {
     }
 }
 
+TEST(PathRenderer, AReflectionThatHasJumpedDoesNotFallBack) {
+    Paths paths;
+    for (const float delay : {0.1f, 0.121f, 0.119f}) { // the first still fades out
+        paths.renderer.setReflection(1, {delay, 0, allBands});
+        paths.renderer.fadeUnreported();
+        paths.play(Samples(240));
+    }
+    paths.play(Samples(960));
+    EXPECT_NEAR(onset(paths.play(impulse(12000)), 0, 1e-3f), 0.12 * rate, 60);
+}
+
 TEST(PathRenderer, FadesInAndOutInStraightLinesHoweverTheBlocksAreCut) {
     for (const size_t block : {50, 512, 1024}) {
         Paths paths;
