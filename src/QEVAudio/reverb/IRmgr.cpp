@@ -43,11 +43,16 @@ void IRmgr::start(const Request& request) {
         return;
     }
     next_ = prepare(request);
+    for (int i = 0; i < next_.end; ++i) {
+        const float present = current_.gain(i) / current_.request.ir->gain();
+        next_.inputLevels[i] = std::min(1.0f, present * request.ir->gain() / next_.gains[i]);
+    }
     step_ = 1.0f / std::max(1.0f, std::ceil(request.transitionTime * partitionsPerSecond_));
 }
 
 IRmgr::Slot IRmgr::prepare(const Request& request) const {
     Slot slot{request};
+    slot.inputLevels.fill(1.0f);
     if (!request.ir) return slot;
 
     const int available = std::min(int(request.ir->partitionCount), kMaxPartitions);
@@ -72,14 +77,18 @@ IRmgr::Gains IRmgr::partitionGains(int partition) const {
     if (partition >= std::min(current_.end, next_.end)) {
         share = {share.current * share.current, share.next * share.next};
     }
-    const float current = share.current * current_.gains[partition];
-    const float next = share.next * next_.gains[partition];
+    const float current = share.current * current_.gain(partition);
+    const float next = share.next * next_.gain(partition);
     // One response with two fades is one response.
     if (current_.request.ir == next_.request.ir) return {current + next, 0.0f};
     return {current, next};
 }
 
 bool IRmgr::updateIrTransition() {
+    for (auto* levels : {&current_.inputLevels, &next_.inputLevels}) {
+        std::shift_right(levels->begin(), levels->end(), 1);
+        levels->front() = 1.0f;
+    }
     if (!changing()) return false;
     position_ += step_;
     if (position_ < 0.999f) return false; // rounded steps may end short of 1

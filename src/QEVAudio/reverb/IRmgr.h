@@ -8,7 +8,8 @@
 namespace QevHQ::OladConv {
 
 /// Decides which impulse responses a convolver plays, and how loud their partitions are. Changes
-/// are gradual: the new response fades in while the old one fades out.
+/// are gradual: the new response fades in while the old one fades out. What rings goes on from the
+/// level that it has by then: a longer response doesn't bring back what has died away.
 ///
 /// Only one change runs at a time. Of the requests that arrive meanwhile the last one waits.
 class IRmgr {
@@ -39,7 +40,8 @@ public:
     /// How loud both play one of these partitions in the present block.
     Gains partitionGains(int partition) const;
 
-    /// Moves a change on by a block. Returns true when this one has ended in silence.
+    /// After each block of input: moves a change on. Returns true when this one has ended in
+    /// silence.
     bool updateIrTransition();
 
 private:
@@ -56,6 +58,11 @@ private:
         Request request;
         int end = 0;
         std::array<float, kMaxPartitions> gains = {};
+        /// Of the convolver's blocks of input, the newest first. Those that rang when this response
+        /// began are below 1.
+        std::array<float, kMaxPartitions> inputLevels = {};
+
+        float gain(int partition) const { return gains[partition] * inputLevels[partition]; }
     };
 
     bool changing() const { return step_ > 0.0f; }

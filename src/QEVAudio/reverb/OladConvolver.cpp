@@ -96,11 +96,6 @@ void OladConvolver::convolveBlock() {
     newest_ = (newest_ + 1) % IRmgr::kMaxPartitions;
     spectralAnalysis();
     const bool sounds = spectralConvolution();
-    // What has rung out mustn't come back with a longer response. What has only just done so may: a
-    // word that ends at the door of a hall.
-    constexpr int justNow = 2;
-    for (int partition = responses_.end() + justNow; partition < IRmgr::kMaxPartitions; ++partition)
-        audible_[slotOf(partition)] = false;
     for (Samples& output : outputs_) {
         std::copy_n(&output[kHostBlock], kHostBlock, output.begin());
         std::fill_n(&output[kHostBlock], kHostBlock, 0.0f);
@@ -128,7 +123,7 @@ void OladConvolver::spectralAnalysis() {
 bool OladConvolver::spectralConvolution() {
     bool sounds = false;
     for (int partition = 0; partition < responses_.end(); ++partition) {
-        const int slot = slotOf(partition);
+        const int slot = (newest_ - partition + IRmgr::kMaxPartitions) % IRmgr::kMaxPartitions;
         if (!audible_[slot]) continue;
         if (!sounds) std::fill(products_.begin(), products_.end(), 0.0f);
         sounds = true;

@@ -47,11 +47,6 @@ private:
     bool spectralConvolution();
     void spectralSynthesis();
 
-    /// Where the history has the block that a partition of the response is for.
-    int slotOf(int partition) const {
-        constexpr int slots = OladConv::IRmgr::kMaxPartitions;
-        return (newest_ - partition + slots) % slots;
-    }
     float* spectrumInHistory(int slot) { return &history_[slot * OladConv::kSpectrumSize]; }
 
     int sampleRate_; ///< Half the host's.

@@ -13,7 +13,7 @@ namespace {
 /// The room may change with every block, and each change costs a cross-fade.
 constexpr int kBlocksBetweenRefreshes = 16;
 /// In seconds. A longer response has to be there before the last word has rung out in the shorter
-/// one, or it would come back from a hole.
+/// one.
 constexpr float kTransitionTime = 1.0f, kGrowthTime = 0.15f;
 
 /// Leaves room for the direct sound.
