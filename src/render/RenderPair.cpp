@@ -1,5 +1,6 @@
 #include "render/RenderPair.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "dsp/BandValues.h"
@@ -149,8 +150,11 @@ void RenderPair::mixInputs(uint32_t listenerStamp, size_t frames) {
         const auto [samples, count, before] = entry.source->read(entry.cursor, frames);
         if (count > 0 && std::exchange(entry.startsAtOnce, false)) {
             // The edge of a loop that was running before its source came would click. So the loop
-            // starts from 0, and drifts to where it belongs. A shot keeps its attack.
-            const float edge = before * entry.gain.current();
+            // starts from 0, and drifts to where it belongs. A shot keeps its attack, and another
+            // sound its silence.
+            const float first = samples[0];
+            const float common = std::clamp(before, std::min(0.0f, first), std::max(0.0f, first));
+            const float edge = common * entry.gain.current();
             const auto drift = std::min(count, size_t(tuning::loopDriftTime * sampleRate));
             for (size_t n = 0; n < drift; ++n)
                 signal.channel(0)[n] -= edge * (1.0f - float(n) / float(drift));

@@ -292,6 +292,8 @@ TEST(Hearing, ALoopThatIsRunningStartsWithoutAClickAndAShotWithItsAttack) {
     for (size_t n = 1; n < 279 + 479; ++n)
         ASSERT_LT(std::abs(heard[n] - heard[n - 1]), 1.2 * steepest) << n;
 
+    EXPECT_THAT(hearFirst(loop, Samples(480)), Each(0)) << "another sound, which begins in silence";
+
     const double afterSilence = energy(hearFirst(Samples(480), impulse(480)));
     const double afterNoiseFloor = energy(hearFirst(Samples(480, 1e-3f), impulse(480)));
     s.update();
