@@ -8,6 +8,7 @@
 #include <cstring>
 #include <ctime>
 #include <numeric>
+#include <utility>
 
 namespace QevHQ {
 
@@ -71,9 +72,10 @@ void HRTFEffect::process(const float* input, float* left, float* right,
     }
 
     // The host's gain is up already. With the factor of a far place, the room would burst out.
-    hasJumpedNear_ = calculateDistanceFactor(distance_) < 0.5f * distanceFactor_;
+    const bool hasJumpedNear = calculateDistanceFactor(distance_) < 0.5f * distanceFactor_;
+    hasJumped_ = false;
     int fade = 0;
-    if (update || !rendering_ || hasJumpedNear_) {
+    if (update || !rendering_ || hasJumpedNear) {
         refreshDirectAndEarlyReflections();
         if (rendering_) fade = std::min(blendLength_, frames);
     }
@@ -97,6 +99,8 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
     const auto offset = context_.listener.transform(position_, ListenerTransformMode::Offset);
     distance_ = offset.length();
     distanceFactor_ = calculateDistanceFactor(distance_);
+    const float metres = std::max(1.0f, distance_), before = std::exchange(lastMetres_, metres);
+    hasJumped_ = metres > 2.0f * before || before > 2.0f * metres;
 
     const float offAxisAngle = calculateAngle(rotation_.forward, offset * -1.0f);
     Room::Bands directivity = Room::kOmniDirectivity;

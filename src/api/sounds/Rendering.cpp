@@ -47,7 +47,7 @@ private:
     void prepareVoice();
     int blendLength() const;
     void updateOcclusion(bool starts);
-    Glide updateRoomLevel();
+    Glide updateRoomLevel(bool starts);
     void sendToRoom(const float* input, Glide level);
 
     qevAudioContext_& context_;
@@ -84,7 +84,7 @@ qevAudioResult SoundRendering::render(const float* input, float* left, float* ri
     status |= qevAudioStatus_Rendered;
 
     if (input) {
-        const Glide roomLevel = updateRoomLevel();
+        const Glide roomLevel = updateRoomLevel(starts);
         sound_.tailSamples = sound_.voice.irLength();
         if (isHeardByRoom()) sendToRoom(input, roomLevel);
     } else {
@@ -164,15 +164,17 @@ void SoundRendering::updateOcclusion(bool starts) {
 
 /// The send undoes the host's distance attenuation. When a source jumps away, the host takes a
 /// block to ramp its gain down, so the send rises a block later. When one jumps near, the host's
-/// gain is up already, and the send falls at once.
-Glide SoundRendering::updateRoomLevel() {
+/// gain is up already, and the send falls at once. Only other changes are gradual.
+Glide SoundRendering::updateRoomLevel(bool starts) {
     const QevHQ::HRTFEffect& voice = sound_.voice;
     const float gain = tracing_ ? voice.tracedSendGain() : voice.reverbSendGain();
     const float gainBefore = std::exchange(sound_.sendGain, gain);
     const bool firstBlock = sound_.tailSamples <= 0;
     const float level = firstBlock ? gain : std::min(gain, gainBefore);
     const float levelBefore = std::exchange(sound_.roomLevel, level);
-    return {firstBlock || voice.hasJumpedNear() ? level : levelBefore, level};
+    const bool jumpedBefore = std::exchange(sound_.hasJumped, voice.hasJumped());
+    const bool isNew = firstBlock || starts || sound_.hasJumped || jumpedBefore;
+    return {isNew ? level : levelBefore, level};
 }
 
 void SoundRendering::sendToRoom(const float* input, Glide level) {

@@ -404,6 +404,26 @@ TEST(Sounds, RingOnWhenALargerRoomIsEntered) {
     }
 }
 
+/// As from a pool: the voice has played silence elsewhere.
+TEST(Sounds, StartAtTheirOwnLevelInTheRoom) {
+    const auto shotFrom = [](float lastMetres) {
+        SoundWorld world;
+        world.enable(qevAudioEnable_LateReverberation);
+        qevAudio_SetAudioSourceAttenuationMode(world.context, 0, qevAudioSoundAttenuation_Distance,
+                                               1);
+        std::vector<float> shot = noise(1024);
+        std::fill(shot.begin() + 200, shot.end(), 0.0f);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -lastMetres);
+        for (int block = 0; block < 5; ++block) sharedReverbOf(world, std::vector<float>(1024));
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -30);
+        float sum = energy(sharedReverbOf(world, shot));
+        for (int block = 0; block < 20; ++block)
+            sum += energy(sharedReverbOf(world, std::vector<float>(1024)));
+        return sum;
+    };
+    EXPECT_NEAR(shotFrom(1) / shotFrom(30), 1, 0.01);
+}
+
 /// Its level may not change in steps.
 TEST(Sounds, LeaveNoHissOfAHumInARoomThatChanges) {
     SoundWorld world(512);
@@ -432,18 +452,24 @@ TEST(Sounds, LeaveNoHissOfAHumInARoomThatChanges) {
 TEST(Sounds, DoNotComeBackWhenALargerRoomIsEntered) {
     const std::vector<float> ambience(1024, 1e-9f);
     for (const bool network : {false, true}) {
-        SoundWorld world;
-        world.enable(qevAudioEnable_LateReverberation);
-        qevAudio_Enable(world.context, qevAudioEnable_GenericReverberation, network);
-        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
-        setRoom(world, 5, 2.7f, 4, 0.8f);
-        for (int block = 0; block < 50; ++block) sharedReverbOf(world, noise(1024));
-        for (int block = 0; block < 28; ++block) sharedReverbOf(world, ambience);
-        setRoom(world, 30, 25, 80, 0.95f);
-        float loudest = 0;
-        for (int block = 0; block < 100; ++block)
-            loudest = std::max(loudest, energy(sharedReverbOf(world, ambience)) / 1024);
-        EXPECT_LT(loudest, 1e-9f) << "network: " << network; // −90 dB
+        for (const int blocksBefore : {10, 19, 28}) {
+            SoundWorld world;
+            world.enable(qevAudioEnable_LateReverberation);
+            qevAudio_Enable(world.context, qevAudioEnable_GenericReverberation, network);
+            qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
+            setRoom(world, 5, 2.7f, 4, 0.8f);
+            for (int block = 0; block < 50; ++block) sharedReverbOf(world, noise(1024));
+            const auto loudest = [&](int blocks) {
+                float most = 0;
+                while (blocks--) most = std::max(most, energy(sharedReverbOf(world, ambience)));
+                return most;
+            };
+            loudest(blocksBefore - 5);
+            const float atTheDoor = loudest(5);
+            setRoom(world, 30, 25, 80, 0.95f);
+            EXPECT_LT(loudest(100), 1.5f * atTheDoor + 1e-6f) // or -90 dB
+                << blocksBefore << " blocks later, network: " << network;
+        }
     }
 }
 
