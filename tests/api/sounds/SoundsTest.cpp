@@ -188,19 +188,26 @@ TEST(Sounds, StartAtTheirOwnPlaceAfterAPause) {
     }
 }
 
-TEST(Sounds, StartWithoutWhatWasCutOff) {
-    for (const float metres : {100, 1}) {
-        SoundWorld world;
-        qevAudio_SetAudioSourceAttenuationMode(world.context, 0, qevAudioSoundAttenuation_Distance,
-                                               1);
-        const std::vector<float> input = noise(1024), quiet(1024, 1e-3f);
-        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -metres);
-        world.render(0, input.data());
-        for (int i = 0; i < 50; ++i) world.render(1, input.data());
-        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
-        world.render(0, quiet.data());
-        EXPECT_THAT(world.left, Each(FloatNear(0, 2e-3f))) << "from " << metres << " m";
-    }
+TEST(Sounds, StartWithoutWhatWasCutOffFarAway) {
+    SoundWorld world;
+    qevAudio_SetAudioSourceAttenuationMode(world.context, 0, qevAudioSoundAttenuation_Distance, 1);
+    const std::vector<float> input = noise(1024), silence(1024);
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -100);
+    world.render(0, input.data());
+    for (int i = 0; i < 50; ++i) world.render(1, input.data());
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
+    world.render(0, silence.data());
+    EXPECT_THAT(world.left, Each(0.0f));
+}
+
+/// The next sound has a noise floor.
+TEST(Sounds, StartWithoutWhatWasCutOffAtTheSamePlace) {
+    SoundWorld world;
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
+    world.render(0, noise(1024).data());
+    for (int i = 0; i < 50; ++i) world.render(1, noise(1024).data());
+    world.render(0, std::vector<float>(1024, 1e-3f).data());
+    EXPECT_THAT(world.left, Each(FloatNear(0, 2e-3f)));
 }
 
 /// While another sound plays for a second, it seems to pause.
