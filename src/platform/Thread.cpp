@@ -55,7 +55,8 @@ uint64_t Thread::getID() const { return wrapper_->id; }
 
 int Thread::setPriority(ThreadPriority priority) {
     if (!wrapper_->started) return ESRCH;
-    int policy = SCHED_OTHER;
+    // One of low priority doesn't interrupt others when it wakes up, such as a game's mixer.
+    int policy = priority == ThreadPriority::low ? SCHED_BATCH : SCHED_OTHER;
     sched_param parameters{};
     if (priority == ThreadPriority::medium || priority == ThreadPriority::high) {
         policy = SCHED_RR;

@@ -133,7 +133,7 @@ TEST_F(RunningThread, TakesAPriorityOrKeepsTheOneItHas) {
         int policy, value;
     } cases[] = {
         {ThreadPriority::medium, SCHED_RR, 50},    {ThreadPriority::high, SCHED_RR, 99},
-        {ThreadPriority::highest, SCHED_FIFO, 99}, {ThreadPriority::low, SCHED_OTHER, 0},
+        {ThreadPriority::highest, SCHED_FIFO, 99}, {ThreadPriority::low, SCHED_BATCH, 0},
         {ThreadPriority::normal, SCHED_OTHER, 0},
     };
     for (const auto& [priority, policy, value] : cases) {
@@ -142,7 +142,7 @@ TEST_F(RunningThread, TakesAPriorityOrKeepsTheOneItHas) {
         sched_getparam(id, &parameters);
         EXPECT_EQ(sched_getscheduler(id), error ? SCHED_OTHER : policy);
         EXPECT_EQ(parameters.sched_priority, error ? 0 : value);
-        EXPECT_TRUE(error == 0 || (error == EPERM && policy != SCHED_OTHER));
+        EXPECT_TRUE(error == 0 || (error == EPERM && value > 0));
     }
     EXPECT_EQ(Thread().setPriority(ThreadPriority::low), ESRCH);
 }
