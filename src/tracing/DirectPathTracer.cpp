@@ -173,15 +173,14 @@ private:
             const RaysToSphere rays(listener_, source, rayCount_, rayOffset_);
             member.mayBeOccluded = !rays.overlaps;
             member.directionality = rays.directionality;
-            bool allMiss = rays.count > 0;
-            for (uint32_t i = 0; i < rays.count; ++i) {
+            // A stretched sphere fills only a part of its cone. What misses it is drawn anew.
+            uint32_t hits = 0;
+            for (uint32_t i = 0; hits < rays.count && i < 4 * rays.count; ++i) {
                 const DirectRay ray = rays.draw(random);
-                if (ray.carriesSound()) allMiss = false;
+                if (ray.carriesSound()) ++hits;
                 follow(ray, member);
             }
-            // A stretched sphere fills only a part of its cone. A few rays may all miss it, and
-            // they are the same in every update.
-            if (allMiss) follow(rayToPoint(listener_, source), member);
+            if (rays.count > 0 && hits == 0) follow(rayToPoint(listener_, source), member);
         } else {
             const DirectRay ray = rayToPoint(listener_, source);
             follow(ray, member);

@@ -69,7 +69,7 @@ RaysToSphere::RaysToSphere(const PropagationTransducer& listener,
     const float sine = std::min(1.0f, sourceRadius / distance_), sineSquared = sine * sine;
     coneDepth_ = sineSquared / (1.0f + root(1.0f - sineSquared));
     const float inCone = float(std::max(rayBudget, minConeBudget)) * (0.5f * sineSquared);
-    count = overlaps ? rayBudget : std::max(uint32_t(inCone), 1u);
+    count = overlaps ? rayBudget : std::max(uint32_t(inCone), 8u);
     weight_ = 1.0f / (2.0f * pi * float(count));
 }
 

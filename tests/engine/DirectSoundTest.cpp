@@ -135,7 +135,7 @@ TEST(DirectRays, FollowTheBudgetAndTheCase) {
     const struct {
         float radius, rayFactor, qualityScale;
         size_t casts;
-    } cases[] = {{0, 1, 1, 1},      {0.1f, 1, 1, 1},   {1, 1, 1, 2},  {5, 1, 1, 62},
+    } cases[] = {{0, 1, 1, 1},      {0.1f, 1, 1, 8},   {1, 1, 1, 8},  {5, 1, 1, 62},
                  {5, 0.02f, 1, 25}, {5, 4, 0.5f, 125}, {20, 1, 1, 0}, {1, INFINITY, 1, 5242}};
     for (const auto& c : cases) {
         source->radius = c.radius;

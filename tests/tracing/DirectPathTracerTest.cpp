@@ -179,19 +179,17 @@ TEST(DirectPathTracer, ASphereSoundsTheSameHoweverItIsTurnedOrScaled) {
         t.listener->radius = 0.1f;
         t.addSource({0, 0, 10}, 0.5f / scale)->transform.basis = turnedAboutY(degrees, scale);
         const DirectIR& record = t.trace();
-        EXPECT_THAT(Total(record).energies, Each(FloatNear(0.386f, 1e-3f))) << degrees;
+        EXPECT_THAT(Total(record).energies, Each(FloatNear(0.467f, 1e-3f))) << degrees;
         EXPECT_FALSE(record.directionValid);
     }
 }
 
 TEST(DirectPathTracer, ASmallSphereFarAwayKeepsItsLevel) {
-    // Its one ray meets it at the same place as that of the sphere above, whose cosine is 0.5669.
     DirectScene t;
     AudioSource* source = t.addSource({}, 0.01f);
     for (float metres = 20; metres < 2000; metres *= 1.3f) {
         source->transform.translation = Vector4(0.48f, 0.6f, 0.64f) * metres;
-        EXPECT_NEAR(Total(t.trace()).energies[0] / pointEnergy(metres), 2 * 0.5669f, 3e-3f)
-            << metres;
+        EXPECT_NEAR(Total(t.trace()).energies[0] / pointEnergy(metres), 1.348f, 3e-3f) << metres;
     }
 }
 

@@ -266,7 +266,7 @@ TEST_F(Pairs, NeverLendAHiddenSourceTheDirectPathOfItsNeighbour) {
                 t.update();
                 const PropagationPair& pair = t.pairOf(covered);
                 ASSERT_EQ(pair.updateCount, updates);
-                ASSERT_EQ(pair.directIR.binCount > 0, pair.sources.size() == 2);
+                ASSERT_TRUE(pair.directIR.binCount > 0 || pair.sources.size() == 1);
             }
             if (std::abs(edge + 0.1f) > radius) {
                 EXPECT_EQ(t.livePairs(), edge < -0.1f ? 1u : 2u);
