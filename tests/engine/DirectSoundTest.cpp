@@ -186,6 +186,7 @@ TEST_F(DirectSound, OnlyFullUpdatesRefreshTheBaseDelayAndTheyDoInBothModes) {
         qevAudio_SourceSetFlag(source, qevAudioSourceFlag_Convolution, convolution);
         source->transform.translation = {0, 0, 34.3f};
         update();
+        update(); // what has jumped changes its mode an update later
         ASSERT_EQ(pair().mode == PropagationPair::Mode::partitioned, convolution);
         EXPECT_NEAR(pair().baseDelay(), 0.1f, 1e-6f);
 

@@ -7,17 +7,9 @@ namespace qeva {
 
 namespace {
 
-/// Whether nothing that was traced for the pair holds any more. A source that jumps in among others
-/// takes over their reverberation.
-bool hasJumped(const SceneListenerData& listener, const PropagationPair& pair) {
-    return listener.hasJumped ||
-           std::ranges::all_of(pair.sources, [](auto& member) { return member.data->hasJumped; });
-}
-
-void beginFullUpdate(const PairUpdate& update, const SceneListenerData& listener,
-                     PropagationPair& pair) {
+void beginFullUpdate(const PairUpdate& update, PropagationPair& pair) {
     const UpdateSettings& settings = update.scene.settings;
-    if (hasJumped(listener, pair)) {
+    if (update.hasJumped(pair)) {
         // A hall that it jumps within rings on. New pairs are dear to trace, so they begin short.
         const float lastLength = pair.updateCount > 0 ? pair.irLength : 0.0f;
         pair.updateCount = 0;
@@ -68,7 +60,7 @@ void listPairs(const PairUpdate& update, PairPool& pairs, bool searchesEchoes) {
         float longest = 0.0f;
         for (PropagationPair& pair : pairs) {
             if (pair.listenerId != listener.id || pair.isPendingRemoval) continue;
-            if (update.full) beginFullUpdate(update, *entry, pair);
+            if (update.full) beginFullUpdate(update, pair);
             scene.pairs.addNew(&pair);
             addClusterSource(update, pair, searchTime);
             pair.isFirstUpdate = false;

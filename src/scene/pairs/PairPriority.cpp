@@ -64,7 +64,9 @@ void PairPriority::update(const PairUpdate& update, PairPool& pairs, float quali
             mode = Mode::partitioned;
             --promotions;
         }
-        if (mode == pair.mode) continue;
+        // What has jumped changes over an update later: what fades out then sounds as the new place
+        // does, not as the old one.
+        if (mode == pair.mode || (pair.updateCount > 0 && update.hasJumped(pair))) continue;
         if (mode == Mode::partitioned)
             onPromotion(pair);
         else

@@ -15,6 +15,14 @@ struct PairUpdate {
         return scene.sources[member.data->recordIndex];
     }
 
+    /// Whether nothing that was traced for the pair holds any more. A source that jumps in among
+    /// others takes over their reverberation.
+    bool hasJumped(const PropagationPair& pair) const {
+        return listeners.find(pair.listenerId)->hasJumped ||
+               std::ranges::all_of(pair.sources,
+                                   [](const PairSource& member) { return member.data->hasJumped; });
+    }
+
     /// The caller's copy, just converted, with its tree up to date.
     PropagationScene& scene;
     const SceneEntries<SceneSourceData>& sources;
