@@ -22,8 +22,8 @@ struct SceneTransducerData {
 
     RoomBox room;
 
-    /// Its centre in the last full update, and the way there from the one before.
-    math::Vector4 place = NAN, step = NAN;
+    /// Its centre in the last full update, and how far it moved in each second before that.
+    math::Vector4 place = NAN, velocity = NAN;
     /// Since then it has moved farther than anything travels: by a respawn or a camera cut.
     bool hasJumped = false;
 

@@ -1,7 +1,5 @@
 #include "scene/pairs/ScenePairs.h"
 
-#include <utility>
-
 #include "scene/pairs/PairListing.h"
 
 namespace qeva {
@@ -27,20 +25,21 @@ void ScenePairs::findJumps(const PairUpdate& update, const PropagationScene& bac
     const PropagationScene& scene = update.scene;
     const math::Vector4 shift = update.full ? scene.shiftSince(background) : math::Vector4();
     const float seconds = update.full ? update.dt : secondsSinceFull_ + update.dt;
-    const float limit =
-        tuning::leastJump + tuning::fastestRide * scene.settings.stepOrInterval(seconds);
+    const float step = scene.settings.stepOrInterval(seconds);
+    const float limit = tuning::leastJump + tuning::fastestRide * step;
     const auto look = [&](SceneTransducerData& entry, const PropagationTransducer& transducer) {
-        const math::Vector4 place = transducer.worldCenter(), step = place - entry.place;
+        const math::Vector4 place = transducer.worldCenter(), expected = entry.velocity * step;
+        math::Vector4 way = place - entry.place;
         // The first object may have moved alone.
-        entry.hasJumped = std::min(length(step), length(step - shift)) * scene.unitScale > limit;
+        if (length(way - shift - expected) < length(way - expected)) way -= shift;
+        // A jet flies on. Its pairs would otherwise begin anew in each update.
+        const float metres = std::min(length(way), length(way - expected)) * scene.unitScale;
+        entry.hasJumped = metres > limit;
         if (!update.full) return;
         entry.place = place;
-        // A jet moves on like that in each update. Its few first rays would find another room every
-        // time, and with that another pair.
-        const math::Vector4 change = step - std::exchange(entry.step, step);
-        const bool fliesOn = length(change) * scene.unitScale <= limit;
+        entry.velocity = way * (1.0f / step);
         // The room would describe the last place for seconds.
-        if (entry.hasJumped && !fliesOn) entry.room = {};
+        if (entry.hasJumped) entry.room = {};
     };
     for (SceneSourceData* source : update.sources.current())
         look(*source, scene.sources[source->recordIndex]);
