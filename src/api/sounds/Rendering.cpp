@@ -68,7 +68,7 @@ qevAudioResult SoundRendering::render(const float* input, float* left, float* ri
         return qevAudioSuccess;
     }
 
-    if (playback_.frame.rendered[index_]) {
+    if (input && playback_.frame.rendered[index_]) {
         // Nobody took the shared reverb of the last frame. Its time has passed all the same.
         playback_.reflections.drop(frames);
         context_.startNextFrame();
