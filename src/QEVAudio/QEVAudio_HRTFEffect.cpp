@@ -8,7 +8,6 @@
 #include <cstring>
 #include <ctime>
 #include <numeric>
-#include <utility>
 
 namespace QevHQ {
 
@@ -72,10 +71,9 @@ void HRTFEffect::process(const float* input, float* left, float* right,
     }
 
     // The host's gain is up already. With the factor of a far place, the room would burst out.
-    const bool hasJumpedNear = calculateDistanceFactor(distance_) < 0.5f * distanceFactor_;
-    hasJumped_ = false;
+    hasJumpedNear_ = calculateDistanceFactor(distance_) < 0.5f * distanceFactor_;
     int fade = 0;
-    if (update || !rendering_ || hasJumpedNear) {
+    if (update || !rendering_ || hasJumpedNear_) {
         refreshDirectAndEarlyReflections();
         if (rendering_) fade = std::min(blendLength_, frames);
     }
@@ -99,8 +97,6 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
     const auto offset = context_.listener.transform(position_, ListenerTransformMode::Offset);
     distance_ = offset.length();
     distanceFactor_ = calculateDistanceFactor(distance_);
-    const float metres = std::max(1.0f, distance_), before = std::exchange(lastMetres_, metres);
-    hasJumped_ = metres > 2.0f * before || before > 2.0f * metres;
 
     const float offAxisAngle = calculateAngle(rotation_.forward, offset * -1.0f);
     Room::Bands directivity = Room::kOmniDirectivity;

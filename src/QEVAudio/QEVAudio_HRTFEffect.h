@@ -98,8 +98,8 @@ public:
     /// The same for a traced room, without the box's level at that distance: the tracer finds the
     /// level of its own room.
     float tracedSendGain() const;
-    /// Whether these gains are those of quite another distance than before the last block.
-    bool hasJumped() const { return hasJumped_; }
+    /// Whether both have fallen at once with the last block, since the source is suddenly near.
+    bool hasJumpedNear() const { return hasJumpedNear_; }
     /// How much a spread source covers of a pattern of 81 harmonics.
     float calculateSphericalHarmonicProjection(const float* pattern) const;
 
@@ -123,8 +123,7 @@ private:
     QEV::Matrix3<float> rotation_;
 
     float distance_ = 0.0f;
-    float lastMetres_ = 1.0f; // at the last refresh
-    bool hasJumped_ = false;
+    bool hasJumpedNear_ = false;
     float distanceFactor_ = 1.0f; // undoes the distance's share in reflections and reverberation
     float roomSourceLevel_ = 1.0f;
     float nearbyDistanceFactor_ = 1.0f, nearbyRoomLevel_ = 1.0f; // both from a metre away

@@ -172,9 +172,7 @@ Glide SoundRendering::updateRoomLevel(bool starts) {
     const bool firstBlock = sound_.tailSamples <= 0;
     const float level = firstBlock ? gain : std::min(gain, gainBefore);
     const float levelBefore = std::exchange(sound_.roomLevel, level);
-    const bool jumpedBefore = std::exchange(sound_.hasJumped, voice.hasJumped());
-    const bool isNew = firstBlock || starts || sound_.hasJumped || jumpedBefore;
-    return {isNew ? level : levelBefore, level};
+    return {starts || voice.hasJumpedNear() ? level : levelBefore, level};
 }
 
 void SoundRendering::sendToRoom(const float* input, Glide level) {

@@ -23,7 +23,6 @@ struct Sound {
     int tailSamples = 0;    ///< For which it still rings without input.
     float sendGain = 0.0f;  ///< The voice's reverb send gain in its last block.
     float roomLevel = 0.0f; ///< At which that block was sent to the room in the end.
-    bool hasJumped = false; ///< With that block.
 
     bool has(uint32_t flag) const { return flags & flag; }
 };

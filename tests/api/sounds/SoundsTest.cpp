@@ -290,14 +290,15 @@ TEST(Sounds, DoNotBurstOutWhenTheyJumpAway) {
 /// With blocks of 256 a voice is refreshed in every third. Its send undoes the host's attenuation,
 /// and is 140 times as high for the far place.
 TEST(Sounds, DoNotBurstOutWhenTheyComeNearBetweenTwoRefreshes) {
-    const std::vector<float> input = noise(256), silence(256);
+    // After silence the sound would start anew.
+    const std::vector<float> input = noise(256), hush(256, 1e-9f);
     for (const bool pauses : {false, true}) {
         const auto reverbAfter = [&](float metres) {
             SoundWorld world(256, 1);
             world.enable(qevAudioEnable_LateReverberation);
             qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -metres);
             for (int block = 0; block < 13; ++block) {
-                world.render(0, pauses && block > 5 ? nullptr : silence.data());
+                world.render(0, pauses && block > 5 ? nullptr : hush.data());
                 world.mixIn();
             }
             qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
