@@ -8,6 +8,10 @@ namespace QevHQ::OladConv {
 
 namespace {
 
+/// In seconds. A longer response has to be there before the last word has rung out in the shorter
+/// one.
+constexpr float kGrowthTime = 0.15f;
+
 /// An exponential fade from 1 to 0. Straight on it would end at e⁻³, so that much is taken off.
 float fade(int step, int steps) {
     const float end = std::exp(-3.0f);
@@ -30,11 +34,20 @@ void IRmgr::setNextIR(const IRheader* ir, float fadeStart, float fadeLength, flo
 
     pending_.reset();
     if (request.soundsLike(changing() ? next_.request : current_.request)) return;
-    if (changing()) {
+    if (changing() && (request.ir != current() || request.ir != next())) {
         pending_ = request;
     } else {
+        if (changing()) merge();
         start(request);
     }
+}
+
+/// The next change can start from one response with two fades.
+void IRmgr::merge() {
+    for (int i = 0; i < end(); ++i) current_.gains[i] = partitionGains(i).current;
+    current_.inputLevels.fill(1.0f);
+    current_.end = end();
+    position_ = 0.0f;
 }
 
 void IRmgr::start(const Request& request) {
@@ -43,11 +56,14 @@ void IRmgr::start(const Request& request) {
         return;
     }
     next_ = prepare(request);
-    for (int i = 0; i < next_.end; ++i) {
-        const float present = current_.gain(i) / current_.request.ir->gain();
-        next_.inputLevels[i] = std::min(1.0f, present * request.ir->gain() / next_.gains[i]);
-    }
-    step_ = 1.0f / std::max(1.0f, std::ceil(request.transitionTime * partitionsPerSecond_));
+    const float scale = request.ir ? request.ir->gain() / current()->gain() : 1.0f;
+    float growth = 0.0f;
+    for (int i = 0; i < end(); ++i) growth += next_.gains[i] - scale * current_.gains[i];
+    for (int i = 0; i < next_.end; ++i)
+        next_.inputLevels[i] = std::min(1.0f, scale * current_.gain(i) / next_.gains[i]);
+    const float seconds =
+        growth > 0.0f ? std::min(request.transitionTime, kGrowthTime) : request.transitionTime;
+    step_ = 1.0f / std::max(1.0f, std::ceil(seconds * partitionsPerSecond_));
 }
 
 IRmgr::Slot IRmgr::prepare(const Request& request) const {

@@ -11,7 +11,8 @@ namespace QevHQ::OladConv {
 /// are gradual: the new response fades in while the old one fades out. What rings goes on from the
 /// level that it has by then: a longer response doesn't bring back what has died away.
 ///
-/// Only one change runs at a time. Of the requests that arrive meanwhile the last one waits.
+/// Only one change runs at a time. Another fade of the same response takes over at once; of other
+/// requests that arrive meanwhile the last one waits.
 class IRmgr {
 public:
     static constexpr int kMaxPartitions = 120; ///< 5 seconds at 24 kHz. Longer responses are cut.
@@ -66,6 +67,7 @@ private:
     };
 
     bool changing() const { return step_ > 0.0f; }
+    void merge();
     void start(const Request& request);
     Slot prepare(const Request& request) const;
 

@@ -12,9 +12,7 @@ namespace {
 
 /// The room may change with every block, and each change costs a cross-fade.
 constexpr int kBlocksBetweenRefreshes = 16;
-/// In seconds. A longer response has to be there before the last word has rung out in the shorter
-/// one.
-constexpr float kTransitionTime = 1.0f, kGrowthTime = 0.15f;
+constexpr float kTransitionTime = 1.0f; // seconds
 
 /// Leaves room for the direct sound.
 constexpr float kLevel = 0.5f;
@@ -78,13 +76,10 @@ void Reverb::refreshLateReverberation(const Room& room, float reverbTime) {
     const OladConv::IRheader* const ir = reverbTime > 0.0f ? responseOf(room) : nullptr;
     const float whole =
         ir ? float(ir->partitionCount * ir->blockSize) / float(ir->sampleRate) : 0.0f;
-    const float present = 2.0f * float(convolver_.irLength()) / float(context_.sampleRate);
-    const bool grows = std::min(reverbTime, whole) > present;
-    const float transition = grows ? kGrowthTime : kTransitionTime;
     if (reverbTime < whole) {
-        convolver_.setIR(ir, 0.0f, reverbTime, transition);
+        convolver_.setIR(ir, 0.0f, reverbTime, kTransitionTime);
     } else {
-        convolver_.setIR(ir, whole, 0.0f, transition);
+        convolver_.setIR(ir, whole, 0.0f, kTransitionTime);
     }
     room_ = room;
     blocksSinceRefresh_ = 0;

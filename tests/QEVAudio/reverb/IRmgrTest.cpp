@@ -49,19 +49,23 @@ TEST_F(IRmgrTest, CutsAResponseShort) {
 }
 
 TEST_F(IRmgrTest, FadesFromOneResponseToTheNext) {
-    responses.setNextIR(&a, 0, 0, 1.0f);
     responses.setNextIR(&b, 0, 0, 1.0f);
+    responses.setNextIR(&a, 0, 0, 1.0f);
     advance(6);
     EXPECT_EQ(responses.end(), 60);
     EXPECT_FLOAT_EQ(responses.partitionGains(39).current, 0.75f);
     EXPECT_FLOAT_EQ(responses.partitionGains(39).next, 0.25f);
-    EXPECT_FLOAT_EQ(responses.partitionGains(40).next, 0.0625f); // b alone
+    EXPECT_FLOAT_EQ(responses.partitionGains(40).current, 0.5625f); // b alone
     advance(17);
-    EXPECT_EQ(responses.current(), &a);
-    advance(1);
     EXPECT_EQ(responses.current(), &b);
-    EXPECT_FLOAT_EQ(responses.partitionGains(59).current, 1.0f);
+    advance(1);
+    EXPECT_EQ(responses.current(), &a);
+    EXPECT_FLOAT_EQ(responses.partitionGains(39).current, 1.0f);
     EXPECT_EQ(responses.next(), nullptr);
+
+    responses.setNextIR(&b, 0, 0, 1.0f); // a longer one has to be there soon
+    advance(4);
+    EXPECT_EQ(responses.current(), &b);
 }
 
 TEST_F(IRmgrTest, FadesToAnotherLengthOfTheSameResponse) {
