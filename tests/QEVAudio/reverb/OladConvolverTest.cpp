@@ -156,7 +156,7 @@ TEST_F(OladConvolverTest, RefusesForeignResponses) {
         uint32_t IRheader::*field;
         uint32_t value;
     } cases[] = {{&IRheader::blockSize, 512},  {&IRheader::partitionCount, 0},
-                 {&IRheader::channelCount, 5}, {&IRheader::sampleRate, 22050},
+                 {&IRheader::channelCount, 5}, {&IRheader::sampleRate, 16000},
                  {&IRheader::flags, 0},        {&IRheader::version, 2}};
     for (const auto& [field, value] : cases) {
         const auto wrong = tapAt(0, 1);

@@ -143,7 +143,21 @@ protected:
     ReverbAt44100Test() : ReverbTest(44100) {}
 };
 
-TEST_F(ReverbAt44100Test, IsSilentAndSaysSo) {
+TEST_F(ReverbAt44100Test, IsAsLoudAsAt48000) {
+    struct : ReverbTest {
+        void TestBody() override {}
+        using ReverbTest::play;
+    } other;
+    const double here = play(60, 0.1f).left, usual = other.play(60, 0.1f).left;
+    EXPECT_NEAR(10 * std::log10(here / usual), 0, 1);
+}
+
+class ReverbAt32000Test : public ReverbTest {
+protected:
+    ReverbAt32000Test() : ReverbTest(32000) {}
+};
+
+TEST_F(ReverbAt32000Test, IsSilentAndSaysSo) {
     testing::internal::CaptureStdout();
     const Energy energy = play(40, 0.1f);
     EXPECT_EQ(
