@@ -49,7 +49,6 @@ RenderPairSource* RenderPair::findSource(const SourceRenderState& source) {
 }
 
 RenderPairSource* RenderPair::addSource(SourceRenderState& source, float startGain) {
-    source.endHeardBlock();
     const RenderPairSource entry{&source, source.newCursor(), GainRamp(startGain), 0,
                                  0.0f,    startGain != 0.0f};
     ++source.pairCount;

@@ -46,9 +46,7 @@ void SourceRenderState::write(const WeakAudioBuffer& input) {
 }
 
 void SourceRenderState::dropBlock() {
-    // A sound that was heard until it broke off is over.
-    const bool wentOn = pairCount > 0 || framesRead_ < block_.frames();
-    lastBlockEnd_ = wentOn && block_.frames() > 0 ? block_.channel(0)[block_.frames() - 1] : 0.0f;
+    lastBlockEnd_ = block_.frames() > 0 ? block_.channel(0)[block_.frames() - 1] : 0.0f;
     block_.resize(1, 0);
     framesRead_ = 0;
     ++writeCount_;

@@ -36,11 +36,6 @@ public:
     Cursor newCursor() const {
         return {writeCount_, framesRead_, framesRead_ >= block_.frames() || pairCount == 0};
     }
-    /// Before a first pair comes: a block that others have heard to its end was the end of its
-    /// sound.
-    void endHeardBlock() {
-        if (pairCount == 0 && framesRead_ >= block_.frames()) dropBlock();
-    }
     /// Up to so many frames; none once the block is used up. A cursor that a write overtakes goes
     /// on at its position in the new block.
     Frames read(Cursor& cursor, size_t maxFrames);
