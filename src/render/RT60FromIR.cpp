@@ -10,8 +10,9 @@ using math::SIMDArray;
 
 namespace {
 
-/// In dB below the start of the decay.
-constexpr float decayRanges[] = {5, 10, 15, 20, 25, 30, 40, 60};
+/// In dB from the start of the decay. Its first 5 dB alone would often tell of a few reflections,
+/// and the last of a larger room next door.
+constexpr float decayRange = 30;
 
 /// One band of a histogram and of its decay curve, in place.
 struct Band {
@@ -23,32 +24,22 @@ struct Band {
     float level(size_t bin) const { return levels[bin * stride]; } ///< dB
 };
 
-struct Fit {
-    float slope = 0;        ///< dB for each bin
-    float straightness = 0; ///< r²
-};
-
-/// By least squares. In the slope a bin counts with the square of its energy, so that the nearly
-/// empty bins of a sparse histogram have little say.
-Fit fitLine(const Band& band, size_t begin, size_t end) {
+/// The slope of a straight line through the curve, in dB for each bin. A bin counts with the square
+/// of its energy, so that the nearly empty bins of a sparse histogram have little say.
+float fitSlope(const Band& band, size_t begin, size_t end) {
     float meanLevel = 0;
     for (size_t i = begin; i < end; ++i) meanLevel += band.level(i);
     meanLevel /= float(end - begin);
     const float middle = 0.5f * float(begin + end - 1);
 
-    float weightedProducts = 0, weightedTimes = 0, products = 0, times = 0, levels = 0;
+    float products = 0, times = 0;
     for (size_t i = begin; i < end; ++i) {
-        const float time = float(i) - middle, level = band.level(i) - meanLevel;
-        const float weightedTime = band.energy(i) * time;
-        weightedProducts += weightedTime * (band.energy(i) * level);
-        weightedTimes += weightedTime * weightedTime;
-        products += time * level;
-        times += time * time;
-        levels += level * level;
+        const float weightedTime = band.energy(i) * (float(i) - middle);
+        products += weightedTime * (band.energy(i) * (band.level(i) - meanLevel));
+        times += weightedTime * weightedTime;
     }
     // The rounding of the mean must not make a level curve look like a line.
-    if (band.level(begin) == band.level(end - 1)) return {};
-    return {weightedProducts / weightedTimes, products * products / (levels * times)};
+    return band.level(begin) == band.level(end - 1) ? 0 : products / times;
 }
 
 /// One past the bin, from `from` to `last`, that lies nearest to where the curve crosses a level.
@@ -74,18 +65,10 @@ float estimateRT60RobustBand(const Band& band, size_t binCount, float binWidth, 
     decayStart = std::max(decayStart, begin);
     if (last - first < 2) return 0;
 
-    const size_t minPoints = std::min<size_t>(last - first, 4);
-    Fit best;
-    size_t end = begin;
-    for (const float range : decayRanges) {
-        end = findRangeEnd(band, end, last, band.level(begin) - range);
-        if (end - begin >= minPoints) {
-            const Fit fit = fitLine(band, begin, end);
-            if (fit.straightness > best.straightness) best = fit;
-        }
-        if (end > last) break;
-    }
-    return best.slope < 0 ? -60 * binWidth / best.slope : std::numeric_limits<float>::infinity();
+    const size_t end = std::max(findRangeEnd(band, begin, last, band.level(begin) - decayRange),
+                                begin + std::min<size_t>(last - first, 4));
+    const float slope = fitSlope(band, begin, end);
+    return slope < 0 ? -60 * binWidth / slope : std::numeric_limits<float>::infinity();
 }
 
 } // namespace

@@ -29,7 +29,7 @@ TEST(RT60FromIR, FitsEachBandOnItsOwn) {
         // 60 × the width ÷ 10 log(0.6 ÷ 0.1)
         {"two points", {0, 0, 0, 1, 0.5f, 0.1f}, 0.1790f},
         {"the onset has no say", {0, 0, 0, 1e-9f, 0.5f, 0.1f}, 0.1790f},
-        {"two slopes", decay(130, 0.3f, 0.001f, 2), 0.3106f},
+        {"two slopes", decay(130, 0.3f, 0.001f, 2), 0.5099f},
         {"one slope", decay(130, 1.2f), 1.2f},
         {"no fall", {0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0.3f}, INFINITY},
         {"too few bins", {0, 0, 0, 0, 0, 0, 1, 1}, 0},
