@@ -13,8 +13,8 @@ struct EarlyIR;
 void sortEarlyIRByDelay(EarlyIR& early);
 
 /// For paths: lists the audible reflections with their total energies as keys, and selects as many
-/// of the strongest as the pair is allowed. These come first, the strongest ahead. Returns the
-/// latest of their mean delays, or 0.
+/// of the strongest as the pair is allowed, where those of the last update count double. These come
+/// first. Returns the latest of their mean delays, or 0.
 float thresholdEarlyIR(EarlyIR& early, const AudibleEnergy& limit);
 
 } // namespace qeva

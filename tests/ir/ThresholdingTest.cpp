@@ -138,7 +138,6 @@ TEST(Thresholding, SelectsTheStrongestAudibleReflectionsAsPaths) {
         EXPECT_EQ(listedKeys(early, early.selectedCount), selected);
         EXPECT_FLOAT_EQ(fed.pair.targetIRLength, target);
         EXPECT_EQ(early.sortEntries.size(), 4u);
-        for (const auto& [entry, energy] : early.sortEntries) EXPECT_EQ(energy, entry->pathKey);
     }
 
     early.maxSelectedCount = 1;

@@ -20,11 +20,12 @@ struct EarlyIR {
         float delaySum;
         /// Where it has been played, in seconds after the base delay, once that is settled.
         std::optional<float> lastDelay;
+        bool isPlayed = false; ///< as a path, since the last update
     };
     using Entries = HashMap<uint32_t, Entry, uint32_t, uint32_t>;
 
     struct SortEntry {
-        const Entry* entry; ///< valid until entries come or go
+        Entry* entry; ///< valid until entries come or go
         float key;
     };
 
