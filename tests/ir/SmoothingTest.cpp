@@ -33,7 +33,7 @@ TEST(Smoothing, AveragesEveryRecordOverTheUpdates) {
     EXPECT_EQ(pair.partitionedIR.partitions[0].bins, nullptr);
 }
 
-TEST(Smoothing, ASettledReflectionIsPlayedWhereItWasWhileThatIsTrueToATenth) {
+TEST(Smoothing, ASettledReflectionIsPlayedWhereItWasWhileThatIsNearlyTrue) {
     HandFedPair fed(Mode::binned);
     float energy = 1;
     // Each update outweighs those before it, so the mean delay is its own.
@@ -51,8 +51,8 @@ TEST(Smoothing, ASettledReflectionIsPlayedWhereItWasWhileThatIsTrueToATenth) {
     fed.pair.earlyIR.reset();
     const struct {
         float mean, played;
-    } cases[] = {
-        {0.01f, 0.01f}, {0.0109f, 0.01f}, {0.02f, 0.018f}, {0.017f, 0.018f}, {0.01f, 0.011f}};
+    } cases[] = {{0.1f, 0.1f},  {0.109f, 0.1f},   {0.2f, 0.18f},  {0.17f, 0.18f},
+                 {0.1f, 0.11f}, {0.015f, 0.018f}, {0.01f, 0.013f}};
     for (const auto& [mean, played] : cases)
         EXPECT_NEAR(playedDelay(mean), played, 0.001f * played) << mean;
 }

@@ -25,10 +25,10 @@ EarlyIR::Total EarlyIR::total(const Entry& entry) const {
 }
 
 float EarlyIR::playedDelay(const Entry& entry) const {
-    constexpr float tolerance = 0.1f;
     const float mean = total(entry).meanDelay;
-    return std::clamp(entry.lastDelay.value_or(mean), (1.0f - tolerance) * mean,
-                      (1.0f + tolerance) * mean);
+    // Near walls the mean of a few rays strays by 1 to 2 ms.
+    const float tolerance = std::clamp(0.003f, 0.1f * mean, 0.3f * mean);
+    return std::clamp(entry.lastDelay.value_or(mean), mean - tolerance, mean + tolerance);
 }
 
 void EarlyIR::remove(const Entries::IteratorOf<Entries>& entry) {

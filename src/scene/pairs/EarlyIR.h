@@ -61,8 +61,8 @@ struct EarlyIR {
     Total total(const Entry& entry) const;
     /// Where to play it, in seconds after the base delay. Each update's rays find the mean delay
     /// anew, and a steady tone would waver: its sum with the direct sound turns with every change.
-    /// So a reflection stays where it was while that is true to a tenth, and then moves no farther
-    /// than it must.
+    /// So a reflection stays where it was while that is true to a tenth or 3 ms, and then moves no
+    /// farther than it must.
     float playedDelay(const Entry& entry) const;
 
     /// In a walk over `entries`, which then goes on as ever.
