@@ -47,9 +47,11 @@ void PairPriority::update(const PairUpdate& update, PairPool& pairs, float quali
     rank(update, pairs);
 
     uint32_t promotions = budget_.update(update.scene.settings, quality, update.dt);
-    auto reflections = uint32_t(
-        tuning::minEarlyReflections +
-        size_t(float(tuning::maxEarlyReflections - tuning::minEarlyReflections) * quality));
+    // The quality is never quite still, and each reflection that comes or goes is heard in a tone.
+    const float wanted =
+        std::lerp(float(tuning::minEarlyReflections), float(tuning::maxEarlyReflections), quality);
+    if (std::abs(wanted - float(reflections_)) >= 4.0f) reflections_ = uint32_t(wanted);
+    uint32_t reflections = reflections_;
     const uint32_t share =
         std::clamp<uint32_t>(reflections / 4, 1, tuning::maxEarlyReflectionsPerPair);
 

@@ -35,6 +35,7 @@ private:
 
     ArrayList<SortPair, uint32_t> ranking_;
     ConvolutionBudget budget_;
+    uint32_t reflections_ = 0; ///< of all pairs
 };
 
 } // namespace qeva
