@@ -171,16 +171,22 @@ private:
             for (uint32_t i = 0; i < rays.count; ++i) follow(rays.draw(random), member);
         } else if (source.radius != 0.0f) {
             const RaysToSphere rays(listener_, source, rayCount_, rayOffset_);
+            if (rays.looksSmall) {
+                for (const DirectRay& ray : raysToSmallSphere(listener_, source))
+                    follow(ray, member);
+                return member.sums;
+            }
             member.mayBeOccluded = !rays.overlaps;
             member.directionality = rays.directionality;
-            // A stretched sphere fills only a part of its cone. What misses it is drawn anew.
-            uint32_t hits = 0;
-            for (uint32_t i = 0; hits < rays.count && i < 4 * rays.count; ++i) {
+            bool allMiss = rays.count > 0;
+            for (uint32_t i = 0; i < rays.count; ++i) {
                 const DirectRay ray = rays.draw(random);
-                if (ray.carriesSound()) ++hits;
+                if (ray.carriesSound()) allMiss = false;
                 follow(ray, member);
             }
-            if (rays.count > 0 && hits == 0) follow(rayToPoint(listener_, source), member);
+            // A stretched sphere fills only a part of its cone. A few rays may all miss it, and
+            // they are the same in every update.
+            if (allMiss) follow(rayToPoint(listener_, source), member);
         } else {
             const DirectRay ray = rayToPoint(listener_, source);
             follow(ray, member);

@@ -16,6 +16,10 @@ constexpr float pi = std::numbers::pi_v<float>;
 /// However low the budget, a sphere that fills the view gets half as many rays as this.
 constexpr uint32_t minConeBudget = 200;
 
+/// The squared sine of half the angle at which a sphere begins to look small: from 5.6 radii away.
+/// It doesn't follow the budget, so that a source keeps its level while the quality changes.
+constexpr float smallSineSquared = 0.032f;
+
 /// Unlike `std::sqrt`, a single instruction.
 float root(float x) { return sqrt(Vector4(x)).x(); }
 
@@ -54,6 +58,33 @@ DirectRay rayToPoint(const PropagationTransducer& listener, const PropagationTra
     return ray;
 }
 
+std::array<DirectRay, smallSphereRayCount> raysToSmallSphere(const PropagationTransducer& listener,
+                                                             const PropagationTransducer& source) {
+    const Vector4 towardsListener =
+        source.inverseTransform.transform(listener.worldCenter()) - source.localCenter;
+    const auto frame = frameAround(normalize(towardsListener));
+    const auto rayTo = [&](Vector4 pointOfUnitSphere) {
+        const Vector4 end = source.localCenter + pointOfUnitSphere * source.radius;
+        DirectRay ray = rayFromSphere(listener, source.transform.transform(end));
+        // Twice the mean of the facing cosine, which is 2/3 over the disc that is seen from afar.
+        ray.weight = (4.0f / 3.0f) / (4.0f * pi * float(smallSphereRayCount));
+        return ray;
+    };
+
+    // The ring lies near the edge, to reach what shows of a sphere whose centre is in the ground.
+    constexpr float ringRadius = 0.9f;
+    constexpr size_t inRing = smallSphereRayCount - 1;
+    const float ringHeight = root(1.0f - ringRadius * ringRadius);
+    std::array<DirectRay, smallSphereRayCount> rays;
+    for (size_t i = 0; i < inRing; ++i) {
+        const auto around = math::fastSineAndCosine(2.0f * pi * float(i) / float(inRing));
+        const Vector4 sideways = frame.x * around.cosine + frame.y * around.sine;
+        rays[i] = rayTo(sideways * ringRadius + frame.z * ringHeight);
+    }
+    rays[inRing] = rayTo(frame.z);
+    return rays;
+}
+
 RaysToSphere::RaysToSphere(const PropagationTransducer& listener,
                            const PropagationTransducer& source, uint32_t rayBudget, float gap)
     : listener_(listener), source_(source), listenerCentre_(listener.worldCenter()) {
@@ -69,7 +100,8 @@ RaysToSphere::RaysToSphere(const PropagationTransducer& listener,
     const float sine = std::min(1.0f, sourceRadius / distance_), sineSquared = sine * sine;
     coneDepth_ = sineSquared / (1.0f + root(1.0f - sineSquared));
     const float inCone = float(std::max(rayBudget, minConeBudget)) * (0.5f * sineSquared);
-    count = overlaps ? rayBudget : std::max(uint32_t(inCone), 8u);
+    looksSmall = !overlaps && sineSquared < smallSineSquared;
+    count = overlaps ? rayBudget : std::max(uint32_t(inCone), uint32_t(smallSphereRayCount));
     weight_ = 1.0f / (2.0f * pi * float(count));
 }
 

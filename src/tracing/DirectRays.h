@@ -1,5 +1,6 @@
 #pragma once
 
+#include <array>
 #include <cfloat>
 
 #include "math/Random.h"
@@ -24,6 +25,13 @@ struct DirectRay {
 /// The one ray to a source without a size.
 DirectRay rayToPoint(const PropagationTransducer& listener, const PropagationTransducer& source);
 
+/// To the middle of what the listener sees of a sphere, and to a ring around it. A sphere that is
+/// small or far away is heard by these, from every side and however it is stretched: few random
+/// rays could all end beneath the ground that it lies on.
+constexpr size_t smallSphereRayCount = 8;
+std::array<DirectRay, smallSphereRayCount> raysToSmallSphere(const PropagationTransducer& listener,
+                                                             const PropagationTransducer& source);
+
 /// Random rays to a sphere, spread evenly over the cone in which the listener's centre sees it.
 class RaysToSphere {
 public:
@@ -33,7 +41,8 @@ public:
 
     DirectRay draw(math::RandomFloats& random) const;
 
-    /// A small or distant sphere gets few, but one at least unless they overlap.
+    /// Then these would be few, and `raysToSmallSphere` are better.
+    bool looksSmall;
     uint32_t count;
     /// Then no wall lies between the two, and the rays must not be tested against any.
     bool overlaps;

@@ -136,7 +136,7 @@ TEST(DirectRays, FollowTheBudgetAndTheCase) {
         float radius, rayFactor, qualityScale;
         size_t casts;
     } cases[] = {{0, 1, 1, 1},      {0.1f, 1, 1, 8},   {1, 1, 1, 8},  {5, 1, 1, 62},
-                 {5, 0.02f, 1, 25}, {5, 4, 0.5f, 125}, {20, 1, 1, 0}, {1, INFINITY, 1, 5242}};
+                 {5, 0.02f, 1, 25}, {5, 4, 0.5f, 125}, {20, 1, 1, 0}, {2, INFINITY, 1, 20971}};
     for (const auto& c : cases) {
         source->radius = c.radius;
         listener->rayFactor = c.rayFactor;

@@ -179,41 +179,65 @@ TEST(DirectPathTracer, ASphereSoundsTheSameHoweverItIsTurnedOrScaled) {
         t.listener->radius = 0.1f;
         t.addSource({0, 0, 10}, 0.5f / scale)->transform.basis = turnedAboutY(degrees, scale);
         const DirectIR& record = t.trace();
-        EXPECT_THAT(Total(record).energies, Each(FloatNear(0.467f, 1e-3f))) << degrees;
+        // One ray of 9.4 m and seven of 9.692 m.
+        EXPECT_THAT(Total(record).energies, Each(FloatNear(0.4505f, 1e-4f))) << degrees;
         EXPECT_FALSE(record.directionValid);
     }
 }
 
-TEST(DirectPathTracer, ASmallSphereFarAwayKeepsItsLevel) {
-    DirectScene t;
-    AudioSource* source = t.addSource({}, 0.01f);
-    for (float metres = 20; metres < 2000; metres *= 1.3f) {
-        source->transform.translation = Vector4(0.48f, 0.6f, 0.64f) * metres;
-        EXPECT_NEAR(Total(t.trace()).energies[0] / pointEnergy(metres), 1.348f, 3e-3f) << metres;
+TEST(DirectPathTracer, ASmallSphereHasOneLevelFromAllSidesHoweverItIsStretched) {
+    for (const Vector4 scale : {Vector4(1, 1, 1), Vector4(1, 2, 1), Vector4(1, 5, 0.2f)}) {
+        DirectScene t;
+        AudioSource* source = t.addSource({}, 0.01f);
+        source->transform.basis = {{scale.x(), 0, 0}, {0, scale.y(), 0}, {0, 0, scale.z()}};
+        for (float metres = 20; metres < 2000; metres *= 3)
+            for (float degrees = 0; degrees < 360; degrees += 15) {
+                const Vector4 flat = turnedAboutY(degrees, metres).z;
+                source->transform.translation = {flat.x() * 0.8f, metres * 0.6f, flat.z() * 0.8f};
+                // The mean of the cosine over a half sphere that is seen from afar is 2/3.
+                EXPECT_NEAR(Total(t.trace()).energies[0] / pointEnergy(metres), 4 / 3.0f, 0.01f)
+                    << metres << " m, " << degrees;
+            }
     }
 }
 
-TEST(DirectPathTracer, AStretchedSphereFarAwayIsAsLoudAsAPoint) {
+TEST(DirectPathTracer, AStretchedSphereIsNeverSilentUnlessItIsHidden) {
     DirectScene t;
-    AudioSource* source = t.addSource({}, 0.25f);
-    source->transform.basis = {{1, 0, 0}, {0, 2, 0}, {0, 0, 1}};
-    for (float degrees = 0; degrees < 360; degrees += 15) {
-        source->transform.translation = turnedAboutY(degrees, 10).z;
-        EXPECT_NEAR(10 * std::log10(Total(t.trace()).energies[0] / pointEnergy(10)), 0, 1)
-            << degrees;
-    }
-
-    // Nearer, a ray or two may graze it. It is never silent, and a wall still hides it.
-    for (float elevation = -80; elevation < 90; elevation += 10)
-        for (float degrees = 0; degrees < 360; degrees += 30) {
-            const Vector4 raised = turnedAboutY(elevation, 4).z;
-            source->transform.translation =
-                turnedAboutY(degrees).transform({0, raised.x(), raised.z()});
-            ASSERT_GT(Total(t.trace()).energies[0], 0) << degrees << " " << elevation;
-        }
+    AudioSource* source = t.addSource({}, 0.1f);
+    source->transform.basis = {{1, 0, 0}, {0, 5, 0}, {0, 0, 0.2f}};
+    for (const float metres : {2.0f, 2.7f, 4.0f}) // 15, 8 and no random rays, which may all miss
+        for (float elevation = -80; elevation < 90; elevation += 10)
+            for (float degrees = 0; degrees < 360; degrees += 30) {
+                const Vector4 raised = turnedAboutY(elevation, metres).z;
+                source->transform.translation =
+                    turnedAboutY(degrees).transform({0, raised.x(), raised.z()});
+                ASSERT_GT(Total(t.trace()).energies[0], 0) << degrees << " " << elevation;
+            }
     source->transform.translation = {0, 0, 10};
     t.addWall(5, 0);
     EXPECT_EQ(t.trace().binCount, 0u);
+}
+
+TEST(DirectPathTracer, AFootstepIsHeardFromAllSides) {
+    for (const float transmission : {0.0f, 0.05f})
+        for (const float height : {-0.04f, -0.001f, 0.0f, 0.001f, 0.04f}) {
+            DirectScene t;
+            t.listener->transform.translation = {0, 1.7f, 0};
+            t.addMesh(meshes::quad({-50, 0, -50}, {-50, 0, 50}, {50, 0, 50}, {50, 0, -50}),
+                      meshes::material(t.context, 1, 0, transmission));
+            AudioSource* step = t.addSource({}, 0.05f);
+            for (const float metres : {1.0f, 5.0f, 30.0f}) {
+                float weakest = INFINITY, loudest = 0;
+                for (float degrees = 0; degrees < 360; degrees += 15) {
+                    step->transform.translation =
+                        turnedAboutY(degrees, metres).z + Vector4(0, height, 0);
+                    const float energy = Total(t.trace()).energies[0];
+                    weakest = std::min(weakest, energy);
+                    loudest = std::max(loudest, energy);
+                }
+                EXPECT_GT(weakest, loudest / 4) << height << " m high, " << metres << " m away";
+            }
+        }
 }
 
 TEST(DirectPathTracer, AWallOverHalfASphereTakesHalfItsSound) {
