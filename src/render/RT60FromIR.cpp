@@ -42,10 +42,10 @@ float fitSlope(const Band& band, size_t begin, size_t end) {
     return band.level(begin) == band.level(end - 1) ? 0 : products / times;
 }
 
-/// One past the bin, from `from` to `last`, that lies nearest to where the curve crosses a level.
-size_t findRangeEnd(const Band& band, size_t from, size_t last, float level) {
-    if (band.level(from) < level) return from + 1;
-    for (size_t i = from + 1; i <= last; ++i) {
+/// One past the bin, up to `last`, that lies nearest to where the curve has fallen by the range.
+size_t findRangeEnd(const Band& band, size_t begin, size_t last) {
+    const float level = band.level(begin) - decayRange;
+    for (size_t i = begin + 1; i <= last; ++i) {
         if (band.level(i) < level)
             return band.level(i - 1) - level > level - band.level(i) ? i + 1 : i;
     }
@@ -65,8 +65,9 @@ float estimateRT60RobustBand(const Band& band, size_t binCount, float binWidth, 
     decayStart = std::max(decayStart, begin);
     if (last - first < 2) return 0;
 
-    const size_t end = std::max(findRangeEnd(band, begin, last, band.level(begin) - decayRange),
-                                begin + std::min<size_t>(last - first, 4));
+    // A decay that is over within a bin or two still needs several for a line.
+    const size_t end =
+        std::max(findRangeEnd(band, begin, last), begin + std::min<size_t>(last - first, 4));
     const float slope = fitSlope(band, begin, end);
     return slope < 0 ? -60 * binWidth / slope : std::numeric_limits<float>::infinity();
 }

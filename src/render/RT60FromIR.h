@@ -5,12 +5,12 @@
 /// Estimates the reverberation time (RT60) from the energy histogram of an impulse response.
 namespace qeva::RT60FromIR {
 
-/// Integrates each band backwards into a decay curve (Schroeder's method), fits lines to its first
-/// 5 to 60 dB, and takes the time from the range in which the curve is straightest.
+/// Integrates each band backwards into a decay curve (Schroeder's method), and takes the time from
+/// a line through its first 30 dB.
 ///
 /// `decayCurve` is room for `binCount` elements. Bins up to `energyFloor` count as silent. A band's
-/// time is in seconds: 0 if it has too few bins, infinite if no fit falls. `decayStart` is the bin
-/// at which the latest band's fits begin, one past its first; 0 when all is silent.
+/// time is in seconds: 0 if it has too few bins, infinite if the line doesn't fall. `decayStart` is
+/// the bin at which the latest band's line begins, one past its first; 0 when all is silent.
 template <size_t Bands>
 void estimateRT60Robust(const math::SIMDArray<float, Bands>* energy,
                         math::SIMDArray<float, Bands>* decayCurve, size_t binCount, float binWidth,

@@ -29,12 +29,13 @@ TEST(RT60FromIR, FitsEachBandOnItsOwn) {
         // 60 × the width ÷ 10 log(0.6 ÷ 0.1)
         {"two points", {0, 0, 0, 1, 0.5f, 0.1f}, 0.1790f},
         {"the onset has no say", {0, 0, 0, 1e-9f, 0.5f, 0.1f}, 0.1790f},
+        // The slow one takes over 22 dB down.
         {"two slopes", decay(130, 0.3f, 0.001f, 2), 0.5099f},
         {"one slope", decay(130, 1.2f), 1.2f},
         {"no fall", {0, 0, 0, 1, 0, 0, 0, 0, 0, 0, 0.3f}, INFINITY},
         {"too few bins", {0, 0, 0, 0, 0, 0, 1, 1}, 0},
         {"at the floor", std::vector<float>(130, 1e-15f), 0},
-        {"silent", {}, 0},
+        {"over within two bins", decay(130, 0.02f), 0.02f},
     };
     using Bands = math::SIMDArray<float, std::size(bands)>;
     std::vector<Bands> histogram(140), curve(140);
