@@ -72,13 +72,33 @@ float estimateRT60RobustBand(const Band& band, size_t binCount, float binWidth, 
     return slope < 0 ? -60 * binWidth / slope : std::numeric_limits<float>::infinity();
 }
 
+/// The energy that would have come after the histogram, if it went on falling as from its third
+/// quarter to its fourth. Quiet sounds and short impulse responses are cut off early, and without
+/// the rest their decay curve would bend down.
+template <size_t Bands>
+SIMDArray<float, Bands> energyCutOff(const SIMDArray<float, Bands>* energy, size_t binCount) {
+    const size_t quarter = binCount / 4;
+    SIMDArray<float, Bands> third, fourth, rest;
+    if (quarter < 8) return rest; // as outdoors: a few echoes, and then really nothing
+    for (size_t i = binCount - quarter; i < binCount; ++i) {
+        third += energy[i - quarter];
+        fourth += energy[i];
+    }
+    for (size_t b = 0; b < Bands; ++b) {
+        const float ratio = fourth[b] / third[b];
+        // What hardly falls there is an echo, and no decay.
+        if (ratio < 0.8f) rest[b] = fourth[b] * ratio / (1 - ratio);
+    }
+    return rest;
+}
+
 } // namespace
 
 template <size_t Bands>
 void estimateRT60Robust(const SIMDArray<float, Bands>* energy, SIMDArray<float, Bands>* decayCurve,
                         size_t binCount, float binWidth, float energyFloor,
                         SIMDArray<float, Bands>& rt60, size_t& decayStart) {
-    SIMDArray<float, Bands> toCome;
+    SIMDArray<float, Bands> toCome = energyCutOff(energy, binCount);
     for (size_t i = binCount; i-- > 0;) {
         toCome += energy[i];
         for (size_t b = 0; b < Bands; ++b)

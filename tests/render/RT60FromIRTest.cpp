@@ -56,4 +56,18 @@ TEST(RT60FromIR, FitsEachBandOnItsOwn) {
     EXPECT_EQ(decayStart, 0u);
 }
 
+TEST(RT60FromIR, KnowsADecayThatIsCutOffByItsFirstSecond) {
+    using Bands = math::SIMDArray<float, 4>;
+    std::vector<Bands> histogram(43), curve(43);
+    for (size_t b = 0; b < Bands::size(); ++b) {
+        const std::vector<float> energies = decay(histogram.size(), float(b + 1));
+        for (size_t i = 0; i < energies.size(); ++i) histogram[i][b] = energies[i];
+    }
+    Bands rt60;
+    size_t decayStart;
+    RT60FromIR::estimateRT60Robust(histogram.data(), curve.data(), histogram.size(), binWidth,
+                                   1e-15f, rt60, decayStart);
+    for (size_t b = 0; b < Bands::size(); ++b) EXPECT_NEAR(rt60[b], float(b + 1), 0.001f);
+}
+
 } // namespace
