@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <numeric>
 #include <utility>
 
 namespace QevHQ::OladConv {
@@ -33,43 +34,72 @@ void IRmgr::setNextIR(const IRheader* ir, float fadeStart, float fadeLength, flo
     }
 
     pending_.reset();
-    if (request.soundsLike(changing() ? next_.request : current_.request)) return;
-    if (changing() && (request.ir != current() || request.ir != next())) {
+    if (request.soundsLike(request_)) return;
+    if (request.ir && !layerFor(request.ir)) {
         pending_ = request;
     } else {
-        if (changing()) merge();
         start(request);
     }
 }
 
-/// The next change can start from one response with two fades.
-void IRmgr::merge() {
-    for (int i = 0; i < end(); ++i) current_.gains[i] = partitionGains(i).current;
-    current_.inputLevels.fill(1.0f);
-    current_.end = end();
-    position_ = 0.0f;
+/// Null when both play something else.
+IRmgr::Layer* IRmgr::layerFor(const IRheader* ir) {
+    for (const IRheader* wanted : {ir, static_cast<const IRheader*>(nullptr)})
+        for (Layer& layer : layers_)
+            if (layer.ir == wanted) return &layer;
+    return nullptr;
 }
 
 void IRmgr::start(const Request& request) {
-    if (!current()) {
-        current_ = prepare(request);
+    request_ = request;
+    Curve next = prepare(request);
+    if (end() == 0) {
+        layers_ = {Layer{request.ir, next, {}}};
         return;
     }
-    next_ = prepare(request);
-    const float scale = request.ir ? request.ir->gain() / current()->gain() : 1.0f;
-    float growth = 0.0f;
-    for (int i = 0; i < end(); ++i) growth += next_.gains[i] - scale * current_.gains[i];
-    for (int i = 0; i < next_.end; ++i)
-        next_.inputLevels[i] = std::min(1.0f, scale * current_.gain(i) / next_.gains[i]);
+    if (changing()) interrupt();
+
+    float growth = std::accumulate(next.gains.begin(), next.gains.end(), 0.0f);
+    for (const Layer& layer : layers_) {
+        const auto& gains = layer.before.gains;
+        growth -= std::accumulate(gains.begin(), gains.end(), 0.0f);
+    }
+    for (int i = 0; i < next.end; ++i) {
+        float present = 0.0f;
+        for (const Layer& layer : layers_) present += layer.before.gain(i);
+        next.inputLevels[i] = std::min(1.0f, present / next.gains[i]);
+    }
     const float seconds =
         growth > 0.0f ? std::min(request.transitionTime, kGrowthTime) : request.transitionTime;
     step_ = 1.0f / std::max(1.0f, std::ceil(seconds * partitionsPerSecond_));
+    overlap_ = std::min(end(), next.end);
+    if (request.ir) {
+        Layer& layer = *layerFor(request.ir);
+        layer.ir = request.ir;
+        layer.after = next;
+    }
 }
 
-IRmgr::Slot IRmgr::prepare(const Request& request) const {
-    Slot slot{request};
-    slot.inputLevels.fill(1.0f);
-    if (!request.ir) return slot;
+/// The next change starts from what sounds at this moment.
+void IRmgr::interrupt() {
+    for (auto& [ir, before, after] : layers_) {
+        for (int i = 0; i < kMaxPartitions; ++i) {
+            const Shares share = sharesOf(i);
+            const float present = share.before * before.gain(i) + share.after * after.gain(i);
+            float& gain = before.gains[i];
+            gain = share.before * gain + share.after * after.gains[i];
+            before.inputLevels[i] = gain > 0.0f ? present / gain : 1.0f;
+        }
+        before.end = std::max(before.end, after.end);
+        after = {};
+    }
+    position_ = 0.0f;
+}
+
+IRmgr::Curve IRmgr::prepare(const Request& request) const {
+    Curve curve;
+    curve.inputLevels.fill(1.0f);
+    if (!request.ir) return curve;
 
     const int available = std::min(int(request.ir->partitionCount), kMaxPartitions);
     int whole = int(std::lround(request.fadeStart * partitionsPerSecond_));
@@ -79,39 +109,54 @@ IRmgr::Slot IRmgr::prepare(const Request& request) const {
         whole = available - fading;
     }
 
-    slot.end = whole + fading;
-    std::fill_n(slot.gains.begin(), slot.end, request.ir->gain());
-    for (int i = 0; i < fading; ++i) slot.gains[whole + i] *= fade(i, fading);
-    return slot;
+    curve.end = whole + fading;
+    std::fill_n(curve.gains.begin(), whole, 1.0f);
+    for (int i = 0; i < fading; ++i) curve.gains[whole + i] = fade(i, fading);
+    return curve;
 }
 
-int IRmgr::end() const { return std::max(current_.end, next_.end); }
+int IRmgr::end() const {
+    int end = 0;
+    for (const Layer& layer : layers_) end = std::max({end, layer.before.end, layer.after.end});
+    return end;
+}
 
-IRmgr::Gains IRmgr::partitionGains(int partition) const {
-    Gains share{1.0f - position_, position_};
-    // Where only the longer response is left, it bends down faster.
-    if (partition >= std::min(current_.end, next_.end)) {
-        share = {share.current * share.current, share.next * share.next};
+IRmgr::Shares IRmgr::sharesOf(int partition) const {
+    const Shares share{1.0f - position_, position_};
+    if (partition < overlap_) return share;
+    // Where only the longer curve is left, it bends down faster.
+    return {share.before * share.before, share.after * share.after};
+}
+
+std::array<float, IRmgr::kLayers> IRmgr::partitionGains(int partition) const {
+    const Shares share = sharesOf(partition);
+    std::array<float, kLayers> gains{};
+    for (int i = 0; i < kLayers; ++i) {
+        const auto& [ir, before, after] = layers_[i];
+        if (!ir) continue;
+        gains[i] = ir->gain() *
+                   (share.before * before.gain(partition) + share.after * after.gain(partition));
     }
-    const float current = share.current * current_.gain(partition);
-    const float next = share.next * next_.gain(partition);
-    // One response with two fades is one response.
-    if (current_.request.ir == next_.request.ir) return {current + next, 0.0f};
-    return {current, next};
+    return gains;
 }
 
 bool IRmgr::updateIrTransition() {
-    for (auto* levels : {&current_.inputLevels, &next_.inputLevels}) {
-        std::shift_right(levels->begin(), levels->end(), 1);
-        levels->front() = 1.0f;
+    for (Layer& layer : layers_) {
+        for (auto* levels : {&layer.before.inputLevels, &layer.after.inputLevels}) {
+            std::shift_right(levels->begin(), levels->end(), 1);
+            levels->front() = 1.0f;
+        }
     }
     if (!changing()) return false;
     position_ += step_;
     if (position_ < 0.999f) return false; // rounded steps may end short of 1
 
-    current_ = std::exchange(next_, {});
+    for (Layer& layer : layers_) {
+        layer.before = std::exchange(layer.after, {});
+        if (layer.before.end == 0) layer.ir = nullptr;
+    }
     position_ = step_ = 0.0f;
-    const bool silent = !current();
+    const bool silent = end() == 0;
     if (pending_) start(*std::exchange(pending_, {}));
     return silent;
 }

@@ -11,11 +11,12 @@ namespace QevHQ::OladConv {
 /// are gradual: the new response fades in while the old one fades out. What rings goes on from the
 /// level that it has by then: a longer response doesn't bring back what has died away.
 ///
-/// Only one change runs at a time. Another fade of the same response takes over at once; of other
-/// requests that arrive meanwhile the last one waits.
+/// A request takes over from a change that is under way. Two responses can sound at a time; the
+/// request for a third one waits until the change has ended.
 class IRmgr {
 public:
     static constexpr int kMaxPartitions = 120; ///< 5 seconds at 24 kHz. Longer responses are cut.
+    static constexpr int kLayers = 2;          ///< Each plays a response.
 
     explicit IRmgr(float partitionsPerSecond) : partitionsPerSecond_(partitionsPerSecond) {}
 
@@ -26,20 +27,12 @@ public:
     /// The first response after silence plays at once. All times are in seconds.
     void setNextIR(const IRheader* ir, float fadeStart, float fadeLength, float transitionTime);
 
-    /// Null when there is nothing to play.
-    const IRheader* current() const { return current_.request.ir; }
-    /// Null unless another response fades in.
-    const IRheader* next() const { return next_.request.ir; }
-
-    /// Partitions that sound in either response.
+    /// Partitions that sound in any response; 0 when there is nothing to play.
     int end() const;
-
-    struct Gains {
-        float current;
-        float next;
-    };
-    /// How loud both play one of these partitions in the present block.
-    Gains partitionGains(int partition) const;
+    /// Null when the layer has nothing to play.
+    const IRheader* response(int layer) const { return layers_[layer].ir; }
+    /// How loud each layer plays one of its partitions in the present block.
+    std::array<float, kLayers> partitionGains(int partition) const;
 
     /// After each block of input: moves a change on. Returns true when this one has ended in
     /// silence.
@@ -55,28 +48,41 @@ private:
         bool soundsLike(const Request& other) const;
     };
 
-    struct Slot {
-        Request request;
+    struct Curve {
         int end = 0;
         std::array<float, kMaxPartitions> gains = {};
-        /// Of the convolver's blocks of input, the newest first. Those that rang when this response
+        /// Of the convolver's blocks of input, the newest first. Those that rang when this curve
         /// began are below 1.
         std::array<float, kMaxPartitions> inputLevels = {};
 
         float gain(int partition) const { return gains[partition] * inputLevels[partition]; }
     };
 
+    struct Layer {
+        const IRheader* ir = nullptr;
+        Curve before, after; ///< The change.
+    };
+
+    /// Of the curves before and after the change in what sounds.
+    struct Shares {
+        float before, after;
+    };
+    Shares sharesOf(int partition) const;
+
     bool changing() const { return step_ > 0.0f; }
-    void merge();
+    Layer* layerFor(const IRheader* ir);
     void start(const Request& request);
-    Slot prepare(const Request& request) const;
+    void interrupt();
+    Curve prepare(const Request& request) const;
 
     float partitionsPerSecond_;
-    Slot current_, next_;
+    std::array<Layer, kLayers> layers_;
+    Request request_; ///< What plays, or will after the change.
     std::optional<Request> pending_;
 
-    float position_ = 0.0f; ///< From the current to the next response, 0 to 1.
+    float position_ = 0.0f; ///< In the change, 0 to 1.
     float step_ = 0.0f;     ///< Of the position in each block; 0 while nothing changes.
+    int overlap_ = 0;       ///< Partitions that sound both before and after the change.
 };
 
 } // namespace QevHQ::OladConv

@@ -111,7 +111,7 @@ void OladConvolver::convolveBlock() {
 
 void OladConvolver::spectralAnalysis() {
     audible_[newest_] = false;
-    if (!responses_.current()) return;
+    if (responses_.end() == 0) return;
     if (Dsp::getPeakLevelMono(input_.data(), kHostBlock) <= kSilence) return;
 
     hostFft_.forwardOrdered(input_.data(), work_.data());
@@ -130,14 +130,13 @@ bool OladConvolver::spectralConvolution() {
         if (!sounds) std::fill(products_.begin(), products_.end(), 0.0f);
         sounds = true;
 
-        const auto add = [&](const IRheader* ir, float gain) {
-            if (gain == 0.0f) return;
-            multiplyAdd(spectrumInHistory(slot), partitionOf(*ir, partition), gain,
+        const auto gains = responses_.partitionGains(partition);
+        for (int layer = 0; layer < IRmgr::kLayers; ++layer) {
+            if (gains[layer] == 0.0f) continue;
+            multiplyAdd(spectrumInHistory(slot),
+                        partitionOf(*responses_.response(layer), partition), gains[layer],
                         products_.data());
-        };
-        const auto [current, next] = responses_.partitionGains(partition);
-        add(responses_.current(), current);
-        add(responses_.next(), next);
+        }
     }
     return sounds;
 }

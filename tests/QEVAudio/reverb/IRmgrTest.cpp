@@ -1,6 +1,8 @@
 #include "QEVAudio/reverb/IRmgr.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
+
+#include <vector>
 
 namespace QevHQ::OladConv {
 namespace {
@@ -21,6 +23,16 @@ class IRmgrTest : public testing::Test {
 protected:
     void advance(int blocks) {
         for (int i = 0; i < blocks; ++i) responses.updateIrTransition();
+    }
+
+    /// How loud a partition of a response is, whichever layer plays it.
+    static float gainOf(const IRheader& ir, int partition, const IRmgr& manager) {
+        for (int layer = 0; layer < IRmgr::kLayers; ++layer)
+            if (manager.response(layer) == &ir) return manager.partitionGains(partition)[layer];
+        return 0.0f;
+    }
+    float gainOf(const IRheader& ir, int partition) const {
+        return gainOf(ir, partition, responses);
     }
 
     IRmgr responses{kPartitionsPerSecond};
@@ -44,7 +56,7 @@ TEST_F(IRmgrTest, CutsAResponseShort) {
         IRmgr cut{kPartitionsPerSecond};
         cut.setNextIR(&a, fadeStart, fadeLength, 1.0f);
         EXPECT_EQ(cut.end(), end) << fadeStart << " " << fadeLength;
-        EXPECT_NEAR(cut.partitionGains(partition).current, gain, 1e-5f);
+        EXPECT_NEAR(gainOf(a, partition, cut), gain, 1e-5f);
     }
 }
 
@@ -53,44 +65,74 @@ TEST_F(IRmgrTest, FadesFromOneResponseToTheNext) {
     responses.setNextIR(&a, 0, 0, 1.0f);
     advance(6);
     EXPECT_EQ(responses.end(), 60);
-    EXPECT_FLOAT_EQ(responses.partitionGains(39).current, 0.75f);
-    EXPECT_FLOAT_EQ(responses.partitionGains(39).next, 0.25f);
-    EXPECT_FLOAT_EQ(responses.partitionGains(40).current, 0.5625f); // b alone
+    EXPECT_FLOAT_EQ(gainOf(b, 39), 0.75f);
+    EXPECT_FLOAT_EQ(gainOf(a, 39), 0.25f);
+    EXPECT_FLOAT_EQ(gainOf(b, 40), 0.5625f); // b alone
     advance(17);
-    EXPECT_EQ(responses.current(), &b);
+    EXPECT_EQ(responses.end(), 60);
     advance(1);
-    EXPECT_EQ(responses.current(), &a);
-    EXPECT_FLOAT_EQ(responses.partitionGains(39).current, 1.0f);
-    EXPECT_EQ(responses.next(), nullptr);
+    EXPECT_EQ(responses.end(), 40);
+    EXPECT_FLOAT_EQ(gainOf(a, 39), 1.0f);
+    EXPECT_FLOAT_EQ(gainOf(b, 39), 0.0f);
 
     responses.setNextIR(&b, 0, 0, 1.0f); // a longer one has to be there soon
     advance(4);
-    EXPECT_EQ(responses.current(), &b);
+    EXPECT_FLOAT_EQ(gainOf(b, 0), 1.0f);
+    EXPECT_FLOAT_EQ(gainOf(a, 0), 0.0f);
 }
 
 TEST_F(IRmgrTest, FadesToAnotherLengthOfTheSameResponse) {
     responses.setNextIR(&a, 0, 0, 1.0f);
     responses.setNextIR(&a, 0, 0.8533333f, 1.0f);
     advance(12);
-    EXPECT_NEAR(responses.partitionGains(10).current, 0.5f + 0.5f * 0.182426f, 1e-5f);
-    EXPECT_EQ(responses.partitionGains(10).next, 0.0f);
+    EXPECT_NEAR(gainOf(a, 10), 0.5f + 0.5f * 0.182426f, 1e-5f);
     advance(12);
     EXPECT_EQ(responses.end(), 20);
 }
 
-TEST_F(IRmgrTest, LetsTheLastRequestWait) {
+/// Whatever is asked for in the middle of a change, nothing jumps, and the long response is back as
+/// soon as ever.
+TEST_F(IRmgrTest, TurnsRoundInTheMiddleOfAChange) {
     const struct {
-        const IRheader *first, *last, *expected;
-    } cases[] = {{&c, &a, &a}, {&c, nullptr, nullptr}, {&c, &b, &b}, {nullptr, &b, &b}};
-    for (const auto& [first, last, expected] : cases) {
+        const IRheader* ir;
+        float fadeLength;
+    } passages[] = {{&a, 0.3f}, {&b, 0.3f}, {nullptr, 0.0f}};
+    for (const auto& [passage, length] : passages) {
+        for (int phase = 1; phase < 24; ++phase) {
+            IRmgr manager{kPartitionsPerSecond};
+            const auto gains = [&] {
+                std::vector<float> gains;
+                for (int i = 0; i < 60; ++i)
+                    for (const IRheader* ir : {&a, &b}) gains.push_back(gainOf(*ir, i, manager));
+                return gains;
+            };
+            manager.setNextIR(&a, 0, 0.3f, 1.0f);
+            manager.setNextIR(&b, 0, 0, 1.0f); // what rang in the short response stays quiet
+            for (int block = 0; block < 5; ++block) manager.updateIrTransition();
+            manager.setNextIR(passage, 0, length, 1.0f);
+            for (int block = 0; block < phase; ++block) manager.updateIrTransition();
+
+            const std::vector<float> before = gains();
+            manager.setNextIR(&b, 0, 0, 1.0f);
+            EXPECT_THAT(gains(), testing::Pointwise(testing::FloatNear(1e-6f), before)) << phase;
+            for (int block = 0; block < 4; ++block) manager.updateIrTransition();
+            EXPECT_FLOAT_EQ(gainOf(b, 0, manager), 1.0f);
+            EXPECT_EQ(manager.end(), 60);
+        }
+    }
+}
+
+TEST_F(IRmgrTest, LetsAThirdResponseWait) {
+    for (const IRheader* last : {&c, &a}) {
         IRmgr manager{kPartitionsPerSecond};
         manager.setNextIR(&a, 0, 0, 0.0f);
-        manager.setNextIR(&b, 0, 0, 0.2f); // 5 blocks
-        for (const IRheader* request : {first, last}) manager.setNextIR(request, 0, 0, 0.2f);
-        for (int i = 0; i < 5; ++i) manager.updateIrTransition();
-        EXPECT_EQ(manager.current(), &b);
-        for (int i = 0; i < 5; ++i) manager.updateIrTransition();
-        EXPECT_EQ(manager.current(), expected);
+        manager.setNextIR(&b, 0, 0, 0.2f); // 4 blocks
+        manager.setNextIR(&c, 0, 0, 0.2f);
+        manager.setNextIR(last, 0, 0, 0.2f);
+        for (int block = 0; block < 4; ++block) manager.updateIrTransition();
+        EXPECT_FLOAT_EQ(gainOf(b, 0, manager), last == &c ? 1.0f : 0.0f);
+        for (int block = 0; block < 5; ++block) manager.updateIrTransition();
+        EXPECT_FLOAT_EQ(gainOf(*last, 0, manager), 1.0f);
     }
 }
 

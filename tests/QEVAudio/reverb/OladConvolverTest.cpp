@@ -109,23 +109,17 @@ TEST_F(OladConvolverTest, FadesToSilence) {
 
 TEST_F(OladConvolverTest, AResponseAfterSilenceHearsNoOldSound) {
     const auto near = tapAt(0, 0), far = tapAt(3 * kBlockSize, 0);
-    for (const bool requestedDuringFade : {false, true}) {
-        convolver.reset();
-        convolver.setIR(&near->header, 0, 0, 0.0f);
-        outputFor(1.0f);
-        convolver.setIR(nullptr, 0, 0, 0.0f);
-        if (requestedDuringFade) convolver.setIR(&far->header, 0, 0, 0.0f);
-        outputFor(1.0f);
-        convolver.setIR(&far->header, 0, 0, 0.0f);
-        outputFor(0.0f); // the end of the first response
-        for (int burst = 0; burst < 4; ++burst) {
-            EXPECT_LT(std::fabs(outputFor(0.0f)), 1e-6f) << requestedDuringFade << burst;
-        }
-        // New sound is heard again.
-        outputFor(1.0f);
-        for (int burst = 0; burst < 3; ++burst) outputFor(0.0f);
-        EXPECT_NEAR(outputFor(0.0f), 1.0f, 0.01f);
-    }
+    convolver.setIR(&near->header, 0, 0, 0.0f);
+    outputFor(1.0f);
+    convolver.setIR(nullptr, 0, 0, 0.0f);
+    outputFor(1.0f);
+    convolver.setIR(&far->header, 0, 0, 0.0f);
+    outputFor(0.0f); // the end of the first response
+    for (int burst = 0; burst < 4; ++burst) EXPECT_LT(std::fabs(outputFor(0.0f)), 1e-6f) << burst;
+    // New sound is heard again.
+    outputFor(1.0f);
+    for (int burst = 0; burst < 3; ++burst) outputFor(0.0f);
+    EXPECT_NEAR(outputFor(0.0f), 1.0f, 0.01f);
 }
 
 TEST_F(OladConvolverTest, HearsQuietSound) {
