@@ -21,11 +21,11 @@ struct Playback {
     QevHQ::Samples left, right;
     QevHQ::Samples tracedSend; ///< A sound as the traced room hears it.
 
-    /// One block of all sounds. It ends when the shared reverb is mixed in, or when a sound comes
-    /// again before that.
+    /// One block of all sounds. It ends when the shared reverb is mixed in, or when a sound has
+    /// input again before that. A tail may ring on beside the number's next sound.
     struct Frame {
         uint32_t number = 0;
-        std::vector<bool> rendered; ///< By sound.
+        std::vector<bool> rendered; ///< With input, by sound.
         QevHQ::Samples reverbSend;  ///< What the late reverberation hears.
         bool heardByRoom = false;   ///< Some sound reaches the room.
 

@@ -86,12 +86,12 @@ qevAudioResult SoundRendering::render(const float* input, float* left, float* ri
     if (input) {
         const Glide roomLevel = updateRoomLevel(starts);
         sound_.tailSamples = sound_.voice.irLength();
+        playback_.frame.rendered[index_] = true;
         if (isHeardByRoom()) sendToRoom(input, roomLevel);
     } else {
         sound_.tailSamples -= frames;
         if (sound_.tailSamples <= 0) status |= qevAudioStatus_Silent;
     }
-    playback_.frame.rendered[index_] = true;
     return outcome_.first();
 }
 

@@ -603,6 +603,28 @@ TEST(Sounds, DropTheSharedReverbOfAFrameThatNobodyTook) {
     EXPECT_NEAR(reflectionsAfter(9) / reflectionsAfter(3), 1, 0.1f);
 }
 
+/// Also when their tails are rendered beside them, or before the next sound of their number.
+TEST(Sounds, AreHeardByTheRoomWhileOthersEnd) {
+    const std::vector<float> input = noise(1024), silence(1024);
+    using Inputs = std::vector<const float*>;
+    const auto reverbBeside = [&](const Inputs& inputs) {
+        SoundWorld world;
+        world.enable(qevAudioEnable_LateReverberation);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -1);
+        world.render(1, silence.data());
+        world.mixIn();
+        world.render(0, input.data());
+        for (const float* other : inputs) world.render(1, other);
+        std::ranges::fill(world.left, 0.0f);
+        for (int block = 0; block < 20; ++block) world.mixIn();
+        return energy(world.left);
+    };
+    const float alone = reverbBeside({});
+    EXPECT_GT(alone, 0);
+    for (const Inputs& inputs : {Inputs{silence.data(), nullptr}, {nullptr, silence.data()}})
+        EXPECT_FLOAT_EQ(reverbBeside(inputs), alone);
+}
+
 /// Short blocks end before the filters of the ears do.
 TEST(Sounds, LetAmbisonicFieldsRingOutWhateverTheBlockLength) {
     const auto energyOfClick = [](int blockLength) {
