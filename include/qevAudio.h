@@ -170,8 +170,9 @@ enum {
     qevAudioEnable_Reserved1 = 1, /* kept, without effect */
     qevAudioEnable_EarlyReflections = 2,
     /* In a box, by convolution with a built-in impulse response that is faded to the room's
-     * reverberation time: up to 2.4 s, or 4.7 s under an open sky. It is silent at other rates than
-     * 48000 Hz, and doesn't follow a change of the reverberation time by less than 0.05 s. */
+     * reverberation time: up to 2.4 s, or 4.7 s under an open sky. It is silent below 43200 Hz,
+     * which is logged once, and doesn't follow a change of the reverberation time by less than
+     * 0.05 s. */
     qevAudioEnable_LateReverberation = 3,
     /* Reflections a little uneven, as in real rooms. */
     qevAudioEnable_ReflectionJitter = 4,

@@ -7,6 +7,7 @@
 #include <emmintrin.h>
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 namespace QevHQ {
 
@@ -53,15 +54,18 @@ OladConvolver::OladConvolver(int hostSampleRate)
 void OladConvolver::setIR(const IRheader* ir, float fadeStart, float fadeLength,
                           float transitionTime) {
     if (ir && !checkIR(*ir)) {
-        qevAudioInternal_Log(
-            "checkIR", "\nQevHQ::OladConvolver::checkIR( %s ): incompatible IR format!", ir->name);
+        // A room that changes asks again and again, on the audio thread.
+        if (!std::exchange(hasRefused_, true))
+            qevAudioInternal_Log("checkIR",
+                                 "\nQevHQ::OladConvolver::checkIR( %s ): incompatible IR format!",
+                                 ir->name);
         return;
     }
     responses_.setNextIR(ir, fadeStart, fadeLength, transitionTime);
 }
 
 bool OladConvolver::checkIR(const IRheader& ir) const {
-    // Nobody hears by a room whether it plays a tenth too slowly, as at 44100 Hz.
+    // Nobody hears by a room that it plays a tenth too slowly, as at 44100 Hz.
     const int rate = int(ir.sampleRate);
     return ir.blockSize == kBlockSize && ir.partitionCount > 0 && ir.channelCount == kChannels &&
            std::abs(rate - sampleRate_) <= rate / 10 && ir.scale > 0.0f &&

@@ -20,7 +20,7 @@ public:
     explicit OladConvolver(int hostSampleRate);
 
     /// Plays a response from the next burst on, as OladConv::IRmgr::setNextIR describes. One that
-    /// doesn't fit, say for its sample rate, is logged and changes nothing.
+    /// doesn't fit, say for its sample rate, changes nothing; the first of these is logged.
     void setIR(const OladConv::IRheader* ir, float fadeStart, float fadeLength,
                float transitionTime);
 
@@ -50,6 +50,7 @@ private:
     float* spectrumInHistory(int slot) { return &history_[slot * OladConv::kSpectrumSize]; }
 
     int sampleRate_; ///< Half the host's.
+    bool hasRefused_ = false;
     OladConv::IRmgr responses_;
     Fft hostFft_{Fft::Real, kHostSpectrum};
     Fft fft_{Fft::Real, OladConv::kSpectrumSize};

@@ -76,11 +76,7 @@ void Reverb::refreshLateReverberation(const Room& room, float reverbTime) {
     const OladConv::IRheader* const ir = reverbTime > 0.0f ? responseOf(room) : nullptr;
     const float whole =
         ir ? float(ir->partitionCount * ir->blockSize) / float(ir->sampleRate) : 0.0f;
-    if (reverbTime < whole) {
-        convolver_.setIR(ir, 0.0f, reverbTime, kTransitionTime);
-    } else {
-        convolver_.setIR(ir, whole, 0.0f, kTransitionTime);
-    }
+    convolver_.setIR(ir, 0.0f, reverbTime < whole ? reverbTime : 0.0f, kTransitionTime);
     room_ = room;
     blocksSinceRefresh_ = 0;
 }

@@ -12,7 +12,8 @@ namespace QevHQ {
 /// of a place like the context's active room: a forest under an open sky, else a garage. It fades
 /// out within that room's reverberation time.
 ///
-/// The impulse responses are made for a host at 48 kHz. At other rates it is silent.
+/// The impulse responses are made for a host at 48 kHz. At rates that are more than a tenth lower
+/// it is silent, and says so once.
 class Reverb {
 public:
     /// The context knows its sample rate and block length by now, and lives longer.

@@ -152,17 +152,16 @@ TEST_F(OladConvolverTest, RefusesForeignResponses) {
     } cases[] = {{&IRheader::blockSize, 512},  {&IRheader::partitionCount, 0},
                  {&IRheader::channelCount, 5}, {&IRheader::sampleRate, 16000},
                  {&IRheader::flags, 0},        {&IRheader::version, 2}};
+    testing::internal::CaptureStdout();
     for (const auto& [field, value] : cases) {
         const auto wrong = tapAt(0, 1);
         wrong->header.*field = value;
-        testing::internal::CaptureStdout();
         convolver.setIR(&wrong->header, 0, 0, 0.0f);
-        EXPECT_EQ(testing::internal::GetCapturedStdout(),
-                  "checkIR: \nQevHQ::OladConvolver::checkIR( Tap ): incompatible IR format!\n")
-            << value;
         outputFor(1.0f);
         EXPECT_NEAR(outputFor(1.0f), 1.0f, 0.01f) << value;
     }
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              "checkIR: \nQevHQ::OladConvolver::checkIR( Tap ): incompatible IR format!\n");
 }
 
 } // namespace

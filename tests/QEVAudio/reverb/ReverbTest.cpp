@@ -143,13 +143,14 @@ protected:
     ReverbAt44100Test() : ReverbTest(44100) {}
 };
 
-TEST_F(ReverbAt44100Test, IsAsLoudAsAt48000) {
+TEST_F(ReverbAt44100Test, IsAsLoudAndLongAsAt48000) {
     struct : ReverbTest {
         void TestBody() override {}
-        using ReverbTest::play;
+        using ReverbTest::play, ReverbTest::reverb;
     } other;
     const double here = play(60, 0.1f).left, usual = other.play(60, 0.1f).left;
     EXPECT_NEAR(10 * std::log10(here / usual), 0, 1);
+    EXPECT_EQ(reverb->irLength(), other.reverb->irLength());
 }
 
 class ReverbAt32000Test : public ReverbTest {
@@ -157,13 +158,18 @@ protected:
     ReverbAt32000Test() : ReverbTest(32000) {}
 };
 
-TEST_F(ReverbAt32000Test, IsSilentAndSaysSo) {
+TEST_F(ReverbAt32000Test, IsSilentAndSaysSoOnce) {
     testing::internal::CaptureStdout();
-    const Energy energy = play(40, 0.1f);
-    EXPECT_EQ(
-        testing::internal::GetCapturedStdout(),
-        "checkIR: \nQevHQ::OladConvolver::checkIR( ParkingGarage ): incompatible IR format!\n");
-    EXPECT_EQ(energy.left + energy.right, 0.0);
+    for (const float metres : {40.0f, 20.0f, 10.0f}) {
+        context.room = cube(metres, 0.9f);
+        const Energy energy = play(40, 0.1f);
+        EXPECT_EQ(energy.left + energy.right, 0.0);
+    }
+    reverb->reset();
+    play(1, 0.1f);
+    EXPECT_EQ(testing::internal::GetCapturedStdout(),
+              "checkIR: \nQevHQ::OladConvolver::checkIR( ParkingGarage ): incompatible IR "
+              "format!\n");
 }
 
 TEST_F(ReverbTest, RingsInBothEarsAndDies) {
