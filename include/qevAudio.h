@@ -128,7 +128,7 @@ typedef struct qevAudioContext_ qevAudioContext_;
 
 typedef struct qevAudioSpatializerContextConfiguration {
     uint32_t size;          /* of this record: 16 */
-    uint32_t MaxNumSources; /* sounds are numbered from 0 to one less than this */
+    uint32_t MaxNumSources; /* sounds are numbered from 0 to one less than this; others give 2001 */
     uint32_t SampleRate;    /* 16000 to 48000 Hz */
     uint32_t BufferLength;  /* samples in a block: 1 to 65536, at most a second */
 } qevAudioSpatializerContextConfiguration;
@@ -297,7 +297,8 @@ enum {
     /* The application has already attenuated the input. The reverb send undoes that, so distant
      * sounds that come at full level drown in reverberation. */
     qevAudioSoundAttenuation_None = 0,
-    /* The engine attenuates it, as qevAudio_SetAudioSourceRange says. */
+    /* The engine attenuates it, as qevAudio_SetAudioSourceRange says: with the default range by
+     * 4 dB at 1 m, and by 24 dB at 10 m. */
     qevAudioSoundAttenuation_Distance = 2
 };
 
@@ -1065,6 +1066,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneGetUserData(qevAudioScene scene, void
  * listener or object whose transform can't be inverted is left out, and a unit scale of 0 leaves
  * the last one.
  *
+ * Go on updating while the game is paused: sources that are new, or have moved to the listener,
+ * such as those of a menu, are silent until the next update.
+ *
  * Update a scene from one thread at a time; different scenes may have different threads. An update
  * converts the materials that have changed, and scenes share the converted ones: with several
  * scenes, finish their updates before you edit a material or change
@@ -1209,7 +1213,8 @@ QEV_AUDIO_RECORD(qevAudioSourceConfiguration, 24, channelCount, 16);
 
 /* Properties of several numbers. */
 enum {
-    /* 16: three axes and the position, each followed by a number that isn't kept and reads 0. */
+    /* 16: the axes right, up and back, and the position, each followed by a number that isn't kept
+     * and reads 0. With forward in place of back, front and back are swapped. */
     qevAudioVectorProperty_Transform = 0,
     /* The others have 3. */
     qevAudioVectorProperty_Center = 1, /* in the object's own frame */
@@ -1262,9 +1267,12 @@ qevAudio_CreateSource(qevAudioPropagationContext context, qevAudioSource* source
                       const qevAudioSourceConfiguration* configuration);
 QEV_AUDIO_API qevAudioResult qevAudio_DestroySource(qevAudioSource source);
 
-/* Makes the source a new one: what was heard of it so far no longer counts. Reset a pooled source
- * before it takes on another sound elsewhere: a shot may otherwise come from where the last one
- * was. It is then silent until the scene's next update, so write the new sound after that. */
+/* Makes the source a new one: what was heard of it so far rings out, but no longer counts. Reset a
+ * pooled source before you move it away: the tail of its last sound is otherwise cut off, and a
+ * shot may come from where the last one was. It is then silent until the scene's next update, so
+ * write the new sound after that.
+ *
+ * After a respawn there is nothing to call. A reset would keep the old hall ringing. */
 QEV_AUDIO_API qevAudioResult qevAudio_SourceReset(qevAudioSource source);
 
 QEV_AUDIO_API qevAudioResult qevAudio_SourceSetTransform(qevAudioSource source,
@@ -1482,6 +1490,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_ListenerGetUserData(qevAudioListener liste
  * orthonormal spherical harmonics in ACN order, with z as the polar axis: sound from the direction
  * (x, y, z) has the factors 0.2821, -0.4886 y, 0.4886 z and -0.4886 x in the first four, c0 to c3.
  * With -z ahead and +y up, W = 3.545 c0, Y = 2.047 c3, Z = -2.047 c1 and X = -2.047 c2 are ambiX.
+ *
+ * A listener that isn't read keeps what rings: a camera that comes back after 5 s plays the tail
+ * from before. Move one listener between cameras, or read the idle one too.
  *
  * A listener is heard in one scene at a time: the one that was updated last with it. Disabled or
  * taken out, it goes on hearing its sources as that update left them. */
