@@ -13,7 +13,8 @@ namespace QevHQ {
 /// In metres. A source that is farther than this from where it last was has jumped.
 inline constexpr float kJumpDistance = 0.5f;
 
-/// How an application wants a source to sound.
+/// How an application wants a source to sound. What isn't set for every block has to be handed on
+/// by SoundSettings::applyTo, too.
 struct SourceSettings {
     float gain = 1.0f;
     float reverbSendLevel = 1.0f;
@@ -24,8 +25,8 @@ struct SourceSettings {
     bool attenuated = false;
     /// How much of the distance attenuation the application has applied, from 0 to 1.
     float appliedAttenuation = 1.0f;
-    /// The gain to which it has faded the input, or 0 when nobody knows. The room hears no source
-    /// louder than from a metre away, however little the application fades it.
+    /// The gain to which it has faded the input, or 0 when nobody knows. The reverb send is never
+    /// louder than from a metre away, however little the application fades the source.
     float hostGain = 0.0f;
 
     float nearFieldDistance = 1.0f; ///< The head shades closer sources more, in metres.

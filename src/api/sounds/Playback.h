@@ -26,8 +26,9 @@ struct Playback {
     struct Frame {
         uint32_t number = 0;
         std::vector<bool> rendered; ///< With input, by sound.
-        QevHQ::Samples reverbSend;  ///< What the late reverberation hears.
-        bool heardByRoom = false;   ///< Some sound reaches the room.
+        /// What the late reverberation hears: each sound already at its level in the room.
+        QevHQ::Samples reverbSend;
+        bool heardByRoom = false; ///< Some sound reaches the room.
 
         void startNext();
     } frame;
