@@ -355,7 +355,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceOverallGain(qevAudioContext_
                                                                 int32_t sound, float* gain);
 
 /* Makes the number free for another sound: silent, and with an attenuation scale of 1. All else
- * stays as it was set. An invalid number fails without a log line. */
+ * stays as it was set. The tail in a traced room goes on, but is cut off when the number moves away
+ * without a reset. An invalid number fails without a log line. */
 QEV_AUDIO_API qevAudioResult qevAudio_ResetAudioSource(qevAudioContext_* context, int32_t sound);
 
 /* Seconds between refreshes of a moving sound's HRTF and reflections, 0 to 1; by default 0.02. */
