@@ -48,9 +48,12 @@ void PairPriority::update(const PairUpdate& update, PairPool& pairs, float quali
 
     uint32_t promotions = budget_.update(update.scene.settings, quality, update.dt);
     // The quality is never quite still, and each reflection that comes or goes is heard in a tone.
+    // In whole steps none is missing for good after a short dip.
+    constexpr uint32_t step = 4;
     const float wanted =
         std::lerp(float(tuning::minEarlyReflections), float(tuning::maxEarlyReflections), quality);
-    if (std::abs(wanted - float(reflections_)) >= 4.0f) reflections_ = uint32_t(wanted);
+    if (std::abs(wanted - float(reflections_)) >= float(step))
+        reflections_ = step * uint32_t(std::lround(wanted / float(step)));
     uint32_t reflections = reflections_;
     const uint32_t share =
         std::clamp<uint32_t>(reflections / 4, 1, tuning::maxEarlyReflectionsPerPair);

@@ -704,6 +704,22 @@ TEST(PairRanks, FollowFlagsAndQuality) {
     }
 }
 
+// Four reflections for each pair take a third of the full quality.
+TEST(PairRanks, KeepTheirReflectionsWhileTheQualityBreathes) {
+    const struct {
+        float quality;
+        const char* allowances;
+    } updates[] = {{0.4f, "4444000000"},  {0.3f, "4444000000"}, {0.45f, "4444000000"},
+                   {0.1f, "3333000000"},  {0.3f, "3333000000"}, {0.35f, "4444000000"},
+                   {0.01f, "2222000000"}, {2, "4444444444"}};
+    TenSources ten;
+    for (const auto& [quality, allowances] : updates) {
+        ten.asyncCopy().quality = quality;
+        ten.update();
+        EXPECT_EQ(ten.allowances(), allowances) << quality;
+    }
+}
+
 TEST_F(Pairs, AreNotConvolvedWhenOneMemberIsOnlyParametric) {
     addCube(20);
     addListener();
