@@ -18,8 +18,10 @@ constexpr float lead = 2.0f;
 void sortEarlyIRByDelay(EarlyIR& early) {
     auto& list = early.sortEntries;
     list.clear();
-    for (auto [key, entry] : early.entries)
+    for (auto [key, entry] : early.entries) {
+        entry.isPlayed = false;
         list.addNew(SortEntry{&entry, early.playedDelay(entry)});
+    }
     std::ranges::sort(list, std::less(), &SortEntry::key);
     early.selectedCount = 0;
 }

@@ -1,5 +1,7 @@
 #include "ir/Thresholding.h"
 
+#include <utility>
+
 #include "HandFedPair.h"
 #include "ir/AudibleEnergy.h"
 
@@ -145,6 +147,23 @@ TEST(Thresholding, SelectsTheStrongestAudibleReflectionsAsPaths) {
     thresholdIR(fed.pair, one(), false);
     EXPECT_THAT(listedKeys(early, early.selectedCount), ElementsAre(5));
     EXPECT_EQ(fed.pair.binnedIR.binCount, 44u);
+}
+
+TEST(Thresholding, PlaysOnWithAReflectionUntilAnotherIsTwiceAsStrong) {
+    HandFedPair fed(Mode::binned);
+    fed.pair.earlyIR.maxSelectedCount = 1;
+    // Of the two, and then which of them is played.
+    const struct {
+        float first, second;
+        uint32_t played;
+    } totals[] = {{2, 0, 1}, {2, 3.9f, 1}, {2, 4.1f, 2}, {8, 4.1f, 2}, {8.4f, 4.1f, 1}};
+    float first = 0, second = 0;
+    for (const auto& total : totals) {
+        fed.add(total.first - std::exchange(first, total.first), 0.01f, 1);
+        fed.add(total.second - std::exchange(second, total.second), 0.02f, 2);
+        thresholdIR(fed.pair, one(), true);
+        EXPECT_THAT(listedKeys(fed.pair.earlyIR, 1), ElementsAre(total.played)) << total.second;
+    }
 }
 
 // 100 m away, with a decay of 60 dB in 1 s and the limit 60 dB below its start.
