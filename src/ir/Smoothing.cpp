@@ -57,6 +57,7 @@ void prepareIR(PropagationPair& pair) {
 
     BinnedIR& histogram = pair.binnedIR;
     fade(histogram.bins, size_t(histogram.binCount) * histogram.sampleFloats, histogram.weight);
+    pair.earlyIR.isAtRest = pair.updatesAtRest > updatesUntilSettled;
     fadeEarlyIR(pair.earlyIR, histogram.weight, pair.updateCount);
 }
 

@@ -61,8 +61,8 @@ struct EarlyIR {
     Total total(const Entry& entry) const;
     /// Where to play it, in seconds after the base delay. Each update's rays find the mean delay
     /// anew, and a steady tone would waver: its sum with the direct sound turns with every change.
-    /// So a reflection stays where it was while that is true to a tenth or 3 ms, and then moves no
-    /// farther than it must.
+    /// So a reflection stays where it was while that is true to a tenth, or at rest to 3 ms, and
+    /// then moves no farther than it must.
     float playedDelay(const Entry& entry) const;
 
     /// In a walk over `entries`, which then goes on as ever.
@@ -80,6 +80,10 @@ struct EarlyIR {
     uint32_t selectedCount = 0;
     /// The pair's allowance: its share of the reflections that a scene plays as paths.
     uint32_t maxSelectedCount = 2;
+
+    /// The source and the listener have kept their distance for so long that the delays are
+    /// settled.
+    bool isAtRest = false;
 
     const uint32_t bandCount;
     const uint32_t sampleFloats;

@@ -7,6 +7,19 @@ namespace qeva {
 
 namespace {
 
+/// Metres per second against the listener, below which a source is at rest: a head is never quite
+/// still.
+constexpr float restSpeed = 0.3f;
+
+/// What travels together is at rest: the hum of a cabin must not waver.
+bool isAtRest(const PairUpdate& update, const PropagationPair& pair) {
+    const math::Vector4 velocity = update.listeners.find(pair.listenerId)->velocity;
+    return std::ranges::all_of(pair.sources, [&](const PairSource& member) {
+        const float speed = length(member.data->velocity - velocity) * update.scene.unitScale;
+        return speed < restSpeed;
+    });
+}
+
 void beginFullUpdate(const PairUpdate& update, PropagationPair& pair) {
     const UpdateSettings& settings = update.scene.settings;
     if (update.hasJumped(pair)) {
@@ -17,6 +30,7 @@ void beginFullUpdate(const PairUpdate& update, PropagationPair& pair) {
     }
     pair.setSmoothingWeight(smoothingWeight(settings, update.dt, pair.updateCount));
     ++pair.updateCount;
+    pair.updatesAtRest = isAtRest(update, pair) ? pair.updatesAtRest + 1 : 0;
     pair.irLength = nextIRLength(settings, update.dt, pair.irLength, pair.targetIRLength);
     pair.results.clear();
 }

@@ -498,6 +498,23 @@ TEST(Jumps, StartPairsAnew) {
     }
 }
 
+TEST_F(Pairs, AreAtRestWhileSourceAndListenerTravelTogether) {
+    GeometricAudioListener* listener = addListener();
+    GeometricAudioSource* source = addSource({0, 0, -2});
+    // Metres in each update of 0.05 s.
+    const struct {
+        float listener, source;
+        uint32_t updatesAtRest;
+    } steps[] = {{0, 0, 1}, {0, 0.01f, 2}, {2, 2, 3}, {0.05f, 0, 0}, {0, 0, 1}};
+    update();
+    for (const auto& step : steps) {
+        listener->transform.translation += Vector4(step.listener, 0, 0, 0);
+        source->transform.translation += Vector4(step.source, 0, 0, 0);
+        update();
+        EXPECT_EQ(pairOf(source).updatesAtRest, step.updatesAtRest);
+    }
+}
+
 /// A pool of shots would otherwise take the reverberation of what plays beside them away.
 TEST_F(Pairs, KeepTheirReverberationWhenASourceJumpsInAmongThem) {
     addCube(40);
