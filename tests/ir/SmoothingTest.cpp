@@ -54,7 +54,7 @@ TEST(Smoothing, ASettledReflectionIsPlayedWhereItWasWhileThatIsNearlyTrue) {
         uint32_t updatesAtRest;
     } cases[] = {{0.1f, 0.1f, 21},    {0.109f, 0.1f, 21},  {0.2f, 0.18f, 21},
                  {0.17f, 0.18f, 21},  {0.1f, 0.11f, 21},   {0.015f, 0.018f, 21},
-                 {0.01f, 0.013f, 21}, {0.01f, 0.011f, 20}, {0.012f, 0.011f, 21}};
+                 {0.01f, 0.013f, 21}, {0.01f, 0.011f, 19}, {0.012f, 0.011f, 21}};
     for (const auto& [mean, played, updatesAtRest] : cases) {
         fed.pair.updatesAtRest = updatesAtRest;
         EXPECT_NEAR(playedDelay(mean), played, 0.001f * played) << mean;
