@@ -74,6 +74,7 @@ std::optional<Renderer::InstanceID> Renderer::updatePairAsync(ListenerRenderStat
         std::lock_guard lock(renderLock_);
         RenderPair* renderPair = listener.findRenderPair(pair);
         if (!renderPair) return {};
+        if (pair.updateCount == 1) renderPair->hurryFade();
 
         if (reverberation) {
             renderPair->start = RenderPair::Start::over;

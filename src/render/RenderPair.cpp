@@ -116,6 +116,12 @@ bool RenderPair::fadeToMode(Mode newMode) {
     return wasIdle;
 }
 
+void RenderPair::hurryFade() {
+    const bool isConvolved = targetMode == Mode::partitioned;
+    convolutionGain.rampTo(isConvolved, tuning::sourceGainFallTime, sampleRate);
+    parametricGain.rampTo(!isConvolved, tuning::sourceGainFallTime, sampleRate);
+}
+
 void RenderPair::takeUpFirstResponse() {
     if (start == Start::over || convolutionInstance == Convolution::none || hasRungOut) return;
     const float seconds = start == Start::heard ? tuning::firstResponseFadeTime : 0.0f;

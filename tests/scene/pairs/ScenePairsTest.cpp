@@ -564,6 +564,19 @@ TEST(HeardPairs, AreThoseOfTheNewRoomSoonAfterAJump) {
     leaving.refreshLightly(0.016f); // a game's frame, while the last update is still running
     EXPECT_LT(leaving.hear(leaving.inTheOldRoom, 6)[1], 1e-6 * before);
 
+    // The five pairs in the listener's room are convolved, and the others are not. Each jump comes
+    // while those of the last one still fade over.
+    Respawn convolved;
+    convolved.setFlag(qevAudioContextFlag_PartitionedIR, true);
+    for (const float x : {-2, 38})
+        for (const float z : {-4, 4}) convolved.addSource({x, 0, z});
+    for (const auto& [place, leftBehind] :
+         {std::pair{40.0f, convolved.inTheOldRoom}, {0.0f, convolved.inTheNewRoom}}) {
+        const double there = convolved.hear(leftBehind, 3)[1];
+        convolved.jumpTo(place);
+        EXPECT_LT(convolved.hear(leftBehind, 6)[1], 1e-6 * there) << place;
+    }
+
     Respawn arriving;
     arriving.hear(arriving.inTheNewRoom, 10);
     arriving.jumpTo(40);
