@@ -70,8 +70,8 @@ void PairPriority::update(const PairUpdate& update, PairPool& pairs, float quali
             --promotions;
         }
         // What has jumped changes over an update later: what fades out then sounds as the new place
-        // does, not as the old one.
-        if (mode == pair.mode || (pair.updateCount > 0 && update.hasJumped(pair))) continue;
+        // does, not as the old one. What jumps in each update would never change.
+        if (mode == pair.mode || (pair.updateCount > 1 && update.hasJumped(pair))) continue;
         if (mode == Mode::partitioned)
             onPromotion(pair);
         else

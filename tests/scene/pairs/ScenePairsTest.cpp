@@ -515,6 +515,27 @@ TEST_F(Pairs, AreAtRestWhileSourceAndListenerTravelTogether) {
     }
 }
 
+/// What fades out would have the last place's response.
+TEST_F(Pairs, ChangeTheirModeAnUpdateAfterAJumpUnlessTheyJumpOnAndOn) {
+    addListener();
+    GeometricAudioSource* const source = addSource();
+    updateTimes(2);
+    const auto modeAfterJumpTo = [&](float metres) {
+        source->transform.translation = {metres, 0, 0};
+        update();
+        return pairOf(source).mode;
+    };
+    source->flags &= ~qevAudioSourceFlag_Convolution;
+    source->flags |= qevAudioSourceFlag_Parametric;
+    EXPECT_EQ(modeAfterJumpTo(40), Mode::partitioned);
+    EXPECT_EQ(modeAfterJumpTo(40), Mode::binned);
+
+    update();
+    source->flags |= qevAudioSourceFlag_Convolution;
+    EXPECT_EQ(modeAfterJumpTo(0), Mode::binned);
+    EXPECT_EQ(modeAfterJumpTo(40), Mode::partitioned);
+}
+
 /// A pool of shots would otherwise take the reverberation of what plays beside them away.
 TEST_F(Pairs, KeepTheirReverberationWhenASourceJumpsInAmongThem) {
     addCube(40);
