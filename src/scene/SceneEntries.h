@@ -23,7 +23,7 @@ struct SceneTransducerData {
     RoomBox room;
 
     /// Its centre in the last full update, and how far it moved in each second before that.
-    math::Vector4 place = NAN, velocity = NAN;
+    math::Vector4 place = NAN, velocity;
     /// Since then it has moved farther than anything travels: by a respawn or a camera cut.
     bool hasJumped = false;
 

@@ -29,6 +29,7 @@ void ScenePairs::findJumps(const PairUpdate& update, const PropagationScene& bac
     const float limit = tuning::leastJump + tuning::fastestRide * step;
     const auto look = [&](SceneTransducerData& entry, const PropagationTransducer& transducer) {
         const math::Vector4 place = transducer.worldCenter(), expected = entry.velocity * step;
+        if (std::isnan(entry.place.x())) entry.place = place; // a new one hasn't moved yet
         math::Vector4 way = place - entry.place;
         // The first object may have moved alone.
         if (length(way - shift - expected) < length(way - expected)) way -= shift;

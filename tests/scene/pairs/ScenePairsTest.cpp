@@ -406,7 +406,7 @@ TEST_F(Pairs, OfSourcesAtOnePlaceInTheOpenLast) {
     EXPECT_EQ(pair.updateCount, 11u);
 }
 
-/// At 400 m/s they count as jumping in each update.
+/// At 400 m/s, each update takes them as far as a jump.
 TEST_F(Pairs, OfJetsInFormationStayTogether) {
     addObject(meshes::mesh(context, meshes::quad({-2e4f, 0, -2e4f}, {2e4f, 0, -2e4f},
                                                  {2e4f, 0, 2e4f}, {-2e4f, 0, 2e4f})));
@@ -484,18 +484,41 @@ TEST(Jumps, StartPairsAnew) {
                  {"the first object jumps alone", 40, 0, 0, 0.05f, false},
                  {"a train passes", 0, 0, 3, 0.05f, false},
                  {"the same, after a hitch", 0, 0, 30, 0.5f, false}};
-    for (const auto& [what, object, listener, source, seconds, isJump] : cases) {
-        PairScene s;
-        const qevAudioObject first = s.addMesh(meshes::box({-5, -5, -5}, {5, 5, 5}));
-        GeometricAudioListener* const ears = s.addListener();
-        GeometricAudioSource* const talker = s.addSource();
-        s.updateTimes(3);
-        first->transform.translation = {object, 0, 0};
-        ears->transform.translation = {listener, 0, 0};
-        talker->transform.translation = {source, 0, 0};
-        s.update(seconds);
-        EXPECT_EQ(s.pairOf(talker).updateCount, isJump ? 1u : 4u) << what;
+    for (const uint32_t updatesBefore : {1, 3})
+        for (const auto& [what, object, listener, source, seconds, isJump] : cases) {
+            PairScene s;
+            const qevAudioObject first = s.addMesh(meshes::box({-5, -5, -5}, {5, 5, 5}));
+            GeometricAudioListener* const ears = s.addListener();
+            GeometricAudioSource* const talker = s.addSource();
+            s.updateTimes(updatesBefore);
+            first->transform.translation = {object, 0, 0};
+            ears->transform.translation = {listener, 0, 0};
+            talker->transform.translation = {source, 0, 0};
+            s.update(seconds);
+            EXPECT_EQ(s.pairOf(talker).updateCount, isJump ? 1 : updatesBefore + 1) << what;
+        }
+}
+
+/// The cabin of a jet, at 200 m/s. Updates come unevenly, and the game shifts its origin.
+TEST_F(Pairs, LastWhileTheyFly) {
+    const qevAudioObject ground = addCube(10);
+    GeometricAudioListener* const listener = addListener();
+    GeometricAudioSource* const engine = addSource();
+    double flown = 0, origin = 0;
+    for (int i = 0; i < 40; ++i) {
+        const float seconds = std::array{0.05f, 0.08f, 0.03f, 0.4f}[i % 4];
+        flown += 200 * seconds;
+        if (i % 10 == 9) origin = flown;
+        ground->transform.translation = {float(-origin), -100, 0};
+        for (auto* body : {&listener->transform, &engine->transform})
+            body->translation = {float(flown - origin), 0, 0};
+        update(seconds);
     }
+    // They jump when the flight begins.
+    EXPECT_GE(pairOf(engine).updateCount, 39u);
+    listener->transform.translation += Vector4(0, 40, 0);
+    update();
+    EXPECT_EQ(pairOf(engine).updateCount, 1u);
 }
 
 TEST_F(Pairs, AreAtRestWhileSourceAndListenerTravelTogether) {
@@ -505,7 +528,7 @@ TEST_F(Pairs, AreAtRestWhileSourceAndListenerTravelTogether) {
     const struct {
         float listener, source;
         uint32_t updatesAtRest;
-    } steps[] = {{0, 0, 1}, {0, 0.01f, 2}, {2, 2, 3}, {0.05f, 0, 0}, {0, 0, 1}};
+    } steps[] = {{0, 0, 2}, {0, 0.01f, 3}, {2, 2, 4}, {0.05f, 0, 0}, {0, 0, 1}};
     update();
     for (const auto& step : steps) {
         listener->transform.translation += Vector4(step.listener, 0, 0, 0);
