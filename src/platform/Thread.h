@@ -7,8 +7,8 @@
 namespace qeva {
 
 /// How a thread competes for the processor. `medium` to `highest` are real-time priorities, which
-/// most systems refuse to ordinary users. `low` is for background work: it never pre-empts others,
-/// such as the host's audio thread.
+/// most systems refuse to ordinary users. `low` is for background work: when it wakes up, it waits
+/// for those that run, such as the host's audio thread.
 enum class ThreadPriority : uint32_t { normal, low, medium, high, highest };
 
 /// One thread of the operating system.
