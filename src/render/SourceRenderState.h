@@ -19,7 +19,7 @@ public:
     struct Frames {
         const float* samples;
         size_t count;
-        float before; ///< the sample that they follow; 0 if a sound begins with them
+        float before; ///< the last one written before them; 0 at first and after a reset
     };
 
     explicit SourceRenderState(uint32_t generation);
