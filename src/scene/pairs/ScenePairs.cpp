@@ -33,8 +33,10 @@ void ScenePairs::findJumps(const PairUpdate& update, const PropagationScene& bac
         math::Vector4 way = place - entry.place;
         // The first object may have moved alone.
         if (length(way - shift - expected) < length(way - expected)) way -= shift;
-        // A jet flies on. Its pairs would otherwise begin anew in each update.
-        const float metres = std::min(length(way), length(way - expected)) * scene.unitScale;
+        // A jet flies on, or its pairs would begin anew in each update. Games may place it by the
+        // time of another frame, or in steps of their physics.
+        const float stray = length(way - expected) - 0.5f * length(expected);
+        const float metres = std::min(length(way), stray) * scene.unitScale;
         entry.hasJumped = metres > limit;
         if (!update.full) return;
         entry.place = place;

@@ -499,15 +499,17 @@ TEST(Jumps, StartPairsAnew) {
         }
 }
 
-/// The cabin of a jet, at 200 m/s. Updates come unevenly, and the game shifts its origin.
+/// The cabin of a jet, at 400 m/s. Updates come unevenly, physics moves it 50 times a second, and
+/// the game shifts its origin.
 TEST_F(Pairs, LastWhileTheyFly) {
     const qevAudioObject ground = addCube(10);
     GeometricAudioListener* const listener = addListener();
     GeometricAudioSource* const engine = addSource();
-    double flown = 0, origin = 0;
+    double time = 0, flown = 0, origin = 0;
     for (int i = 0; i < 40; ++i) {
         const float seconds = std::array{0.05f, 0.08f, 0.03f, 0.4f}[i % 4];
-        flown += 200 * seconds;
+        time += seconds;
+        flown = 8 * std::floor(50 * time);
         if (i % 10 == 9) origin = flown;
         ground->transform.translation = {float(-origin), -100, 0};
         for (auto* body : {&listener->transform, &engine->transform})
