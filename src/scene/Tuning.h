@@ -27,8 +27,10 @@ constexpr float binnedPathFactor = 0.1f; ///< scales the paths joined to pairs w
 constexpr float directIRLength = 1.0f;   ///< metres; the last bin takes all that is farther
 constexpr float directBinWidth = 0.1f;   ///< metres
 constexpr float rayStartOffset = 1e-4f;  ///< metres off the surface that a ray leaves
-/// Full updates from one search for late echoes to the next.
-constexpr uint32_t echoSearchPeriod = 16;
+/// Full updates from one search for late sound to the next,
+constexpr uint32_t searchPeriod = 16;
+/// and the seconds for which it follows all paths, at least.
+constexpr float searchIRLength = 1.0f;
 
 // Limits of one update's paths, whatever the application asks for
 constexpr uint32_t maxDirectRayCount = 1 << 20; ///< of the budget for a source and a listener

@@ -168,6 +168,28 @@ TEST(IndirectTracing, SearchesForLateEchoesAsFarAsSourceAndListenerAllow) {
     }
 }
 
+/// Two corridors side by side, joined at one end, 15 m away: what one of them sees, the other
+/// doesn't.
+TEST(IndirectTracing, FindsAWayAroundCornersThatOpensLater) {
+    const auto level = [](bool isShutAtFirst, bool followsAllPaths) {
+        ReflectingScene t(false);
+        t.setFlag(qevAudioContextFlag_AdaptiveIRLength, !followsAllPaths);
+        t.setPaths(500);
+        const qevAudioMaterial stone = t.material({0.95f});
+        t.addMesh(meshes::box({-5, -2, -2}, {5, 2, 18}), stone);
+        t.addMesh(meshes::box({-1.5f, -2, -2}, {1.5f, 2, 15}), stone);
+        t.addListener({3, 0, 0});
+        t.addSource({-3, 0, 0});
+        const qevAudioObject door = t.addMesh(meshes::box({-1.5f, -2, 15}, {1.5f, 2, 18}), stone);
+        if (!isShutAtFirst) qevAudio_SceneRemoveObject(t.scene, door);
+        for (int i = 0; i < 3; ++i) t.update();
+        if (isShutAtFirst) qevAudio_SceneRemoveObject(t.scene, door);
+        for (int i = 0; i < 100; ++i) t.update();
+        return 10 * std::log10(t.energy());
+    };
+    EXPECT_NEAR(level(true, false), level(false, true), 1);
+}
+
 /// Two listeners and two sources, each pair on its own.
 struct Crowd : ReflectingScene {
     Crowd() : ReflectingScene(true) {

@@ -35,7 +35,8 @@ void beginFullUpdate(const PairUpdate& update, PropagationPair& pair) {
     pair.results.clear();
 }
 
-void addClusterSource(const PairUpdate& update, const PropagationPair& pair, float searchTime) {
+void addClusterSource(const PairUpdate& update, const PropagationPair& pair, float pathTime,
+                      float echoTime) {
     PropagationScene& scene = update.scene;
     ClusterSource cluster{.firstMember = scene.clusterMembers.size(),
                           .memberCount = pair.sources.size()};
@@ -47,8 +48,8 @@ void addClusterSource(const PairUpdate& update, const PropagationPair& pair, flo
         cluster.soundPower += source.soundPower;
         cluster.maxIRLength = std::max(cluster.maxIRLength, source.maxIRLength);
     }
-    cluster.maxEchoTime = std::min(cluster.maxIRLength, std::max(pair.irLength, searchTime));
-    cluster.maxIRLength = std::min(cluster.maxIRLength, pair.irLength);
+    cluster.maxEchoTime = std::min(cluster.maxIRLength, std::max(pathTime, echoTime));
+    cluster.maxIRLength = std::min(cluster.maxIRLength, pathTime);
 
     cluster.indirectProbability /= float(std::max(cluster.memberCount, 1u));
     // A histogram needs few paths, once it has had a first full set.
@@ -60,7 +61,7 @@ void addClusterSource(const PairUpdate& update, const PropagationPair& pair, flo
 
 } // namespace
 
-void listPairs(const PairUpdate& update, PairPool& pairs, bool searchesEchoes) {
+void listPairs(const PairUpdate& update, PairPool& pairs, bool searches) {
     PropagationScene& scene = update.scene;
     scene.pairs.clear();
     scene.clusterSources.clear();
@@ -69,20 +70,22 @@ void listPairs(const PairUpdate& update, PairPool& pairs, bool searchesEchoes) {
     for (const SceneListenerData* entry : update.listeners.current()) {
         PropagationListener& listener = scene.listeners[entry->recordIndex];
         listener.firstPair = scene.pairs.size();
-        const float searchTime =
-            searchesEchoes ? std::min(listener.maxIRLength, tuning::maxIRLength) : 0.0f;
+        const float echoTime =
+            searches ? std::min(listener.maxIRLength, tuning::maxIRLength) : 0.0f;
         float longest = 0.0f;
         for (PropagationPair& pair : pairs) {
             if (pair.listenerId != listener.id || pair.isPendingRemoval) continue;
             if (update.full) beginFullUpdate(update, pair);
             scene.pairs.addNew(&pair);
-            addClusterSource(update, pair, searchTime);
+            const float pathTime =
+                std::max(pair.irLength, std::min(echoTime, tuning::searchIRLength));
+            addClusterSource(update, pair, pathTime, echoTime);
             pair.isFirstUpdate = false;
-            longest = std::max(longest, pair.irLength);
+            longest = std::max(longest, pathTime);
         }
         listener.pairCount = scene.pairs.size() - listener.firstPair;
         listener.maxIRLength = std::min(listener.maxIRLength, longest);
-        listener.maxEchoTime = std::max(listener.maxIRLength, searchTime);
+        listener.maxEchoTime = std::max(listener.maxIRLength, echoTime);
     }
 }
 

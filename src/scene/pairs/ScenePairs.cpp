@@ -60,7 +60,7 @@ void ScenePairs::update(const PairUpdate& update, const PropagationScene& backgr
         priority_.update(update, clusters_.pairs(), background.quality, onPromotion_);
         ++fullUpdateCount_;
     }
-    listPairs(update, clusters_.pairs(), fullUpdateCount_ % tuning::echoSearchPeriod == 0);
+    listPairs(update, clusters_.pairs(), fullUpdateCount_ % tuning::searchPeriod == 0);
 }
 
 } // namespace qeva
