@@ -202,6 +202,8 @@ void SourceClusters::maintain(const PairUpdate& update, PropagationPair& pair) {
         if (member.data && !update.sources.isCurrent(*member.data)) unlink(member);
     }
     const SceneListenerData* listener = update.listeners.find(pair.listenerId);
+    if (listener && update.listeners.isCurrent(*listener) && isClustering(update))
+        measureAfterJump(update, pair, *listener);
 
     MemberRooms rooms(pair);
     const auto mustLeave = [&](const PairSource& member) {
@@ -227,6 +229,29 @@ void SourceClusters::maintain(const PairUpdate& update, PropagationPair& pair) {
         summarize(update, pair);
 }
 
+/// By the energies from before a jump, hidden sources would share a pair with those in sight.
+void SourceClusters::measureAfterJump(const PairUpdate& update, PropagationPair& pair,
+                                      const SceneListenerData& listener) {
+    const PairSource* faintest = nullptr;
+    for (PairSource& member : pair.sources) {
+        if (!member.data) continue;
+        if (listener.hasJumped)
+            member.directEnergy = energyForClustering(update, *member.data, listener);
+        if (!faintest || member.directEnergy < faintest->directEnergy) faintest = &member;
+    }
+    if (!faintest || !listener.hasJumped) return;
+
+    // Who leaves fades out through this pair, which already has its new direct path. So the
+    // faintest stay, and those that are louder leave before anyone else does.
+    pair.levels = levelsOf(update.recordOf(*faintest), faintest->directEnergy);
+    for (uint32_t index = pair.sources.size(); index-- > 0;) {
+        const PairSource& member = pair.sources[index];
+        if (member.data && !areAlike(levelsOf(update.recordOf(member), member.directEnergy),
+                                     pair.levels, tuning::clusterSplitLevels))
+            detach(pair, index);
+    }
+}
+
 /// The source joins a cluster, moves to another, opens a new pair, or stays where it is.
 void SourceClusters::place(const PairUpdate& update, SceneSourceData& source,
                            const SceneListenerData& listener) {
@@ -237,7 +262,7 @@ void SourceClusters::place(const PairUpdate& update, SceneSourceData& source,
     if (present && listener.hasJumped) return;
 
     const float directEnergy = present ? present->sources[link->memberIndex].directEnergy
-                                       : energyOfNewcomer(update, source, listener);
+                                       : energyForClustering(update, source, listener);
     PropagationPair* found = findSourceCluster(update, source, listener, directEnergy, present);
     if (present && !found) return;
 
@@ -256,9 +281,9 @@ void SourceClusters::place(const PairUpdate& update, SceneSourceData& source,
         addCandidate(pair, listener);
 }
 
-/// Of a source that has no pair yet. One that can't share any has no need of it.
-float SourceClusters::energyOfNewcomer(const PairUpdate& update, const SceneSourceData& source,
-                                       const SceneListenerData& listener) const {
+/// For a source that hasn't been traced where it is. One that can't share a pair has no need of it.
+float SourceClusters::energyForClustering(const PairUpdate& update, const SceneSourceData& source,
+                                          const SceneListenerData& listener) const {
     const PropagationSource& record = update.scene.sources[source.recordIndex];
     if (!isClustering(update) || wantsOwnPair(record)) return 0.0f;
     return directEnergy_(update.scene, update.scene.listeners[listener.recordIndex], record);

@@ -45,10 +45,12 @@ private:
     };
 
     void maintain(const PairUpdate& update, PropagationPair& pair);
+    void measureAfterJump(const PairUpdate& update, PropagationPair& pair,
+                          const SceneListenerData& listener);
     void place(const PairUpdate& update, SceneSourceData& source,
                const SceneListenerData& listener);
-    float energyOfNewcomer(const PairUpdate& update, const SceneSourceData& source,
-                           const SceneListenerData& listener) const;
+    float energyForClustering(const PairUpdate& update, const SceneSourceData& source,
+                              const SceneListenerData& listener) const;
     PropagationPair& createPair(const PairUpdate& update, const SceneSourceData& source,
                                 const SceneListenerData& listener);
     void destroyPair(PropagationPair& pair);

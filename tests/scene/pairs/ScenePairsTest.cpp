@@ -643,6 +643,45 @@ TEST(HeardPairs, AreThoseOfTheNewRoomSoonAfterAJump) {
     EXPECT_NEAR(10 * std::log10(tails[1] / tails[0]), 0, 3);
 }
 
+/// A hall with a screen in it, and direct sound alone. The listener is in the hall's middle, and
+/// sees one of the two sources.
+struct BesideAScreen : HeardScene {
+    explicit BesideAScreen(bool isHiddenFirst = false) {
+        setFlag(qevAudioContextFlag_IndirectPaths, false);
+        addMesh(meshes::box({-10, -2, -10}, {10, 4, 10}));
+        addMesh(meshes::quad({0.1f, -2, -2}, {3, -2, -2}, {3, 4, -2}, {0.1f, 4, -2}));
+        if (!isHiddenFirst) return;
+        std::swap(hidden->transform, inSight->transform);
+        std::swap(hidden, inSight);
+    }
+    /// The energy after each of the next updates, while only one source sounds.
+    std::vector<double> hear(qevAudioSource source, int updates) {
+        std::vector<double> energies;
+        while (updates--) {
+            update();
+            energies.push_back(signals::energy(play(source, listener, noise)[0]));
+        }
+        return energies;
+    }
+    uint32_t livePairs() { return internal().pairs.all().size(); }
+
+    const signals::Samples noise = signals::noise(2400);
+    GeometricAudioListener* const listener = addListener();
+    GeometricAudioSource* inSight = addSource({-0.3f, 0, -4});
+    GeometricAudioSource* hidden = addSource({0.3f, 0, -4});
+};
+
+TEST(HeardPairs, NeverLendAHiddenSourceTheDirectPathOfItsNeighbourAfterAJump) {
+    for (const bool isHiddenFirst : {false, true}) {
+        BesideAScreen s(isHiddenFirst);
+        s.listener->transform.translation = {50, 0, 0}; // both are behind the hall's wall
+        s.hear(s.hidden, 5);
+        ASSERT_EQ(s.livePairs(), 1u);
+        s.listener->transform.translation = {};
+        EXPECT_THAT(s.hear(s.hidden, 4), Each(testing::Lt(1e-6)));
+    }
+}
+
 /// As players do in VR. The room is a hall that rings for many seconds.
 TEST(HeardPairs, KeepTheReverberationOfAHallWhenTheListenerJumpsWithinIt) {
     HeardScene s;
