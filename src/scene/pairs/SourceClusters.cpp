@@ -212,12 +212,17 @@ void SourceClusters::maintain(const PairUpdate& update, PropagationPair& pair) {
         if (rooms.count() == 1) return false;
         return !isClustering(update) || splitSourceCluster(update, member, *listener, pair, rooms);
     };
-    for (uint32_t index = 0; index < pair.sources.size();) {
-        if (mustLeave(pair.sources[index])) {
-            detach(pair, index);
-            rooms = MemberRooms(pair); // a subtraction would leave its rounding behind
-        } else {
-            ++index;
+    // Who has jumped away leaves first. If the others left, what is still on its way from them
+    // would be heard by the new paths of the one that stays.
+    for (const bool jumped : {true, false}) {
+        for (uint32_t index = 0; index < pair.sources.size();) {
+            const PairSource& member = pair.sources[index];
+            if ((member.data && member.data->hasJumped) == jumped && mustLeave(member)) {
+                detach(pair, index);
+                rooms = MemberRooms(pair); // a subtraction would leave its rounding behind
+            } else {
+                ++index;
+            }
         }
     }
 
@@ -235,7 +240,7 @@ void SourceClusters::measureAfterJump(const PairUpdate& update, PropagationPair&
     const PairSource* faintest = nullptr;
     for (PairSource& member : pair.sources) {
         if (!member.data) continue;
-        if (listener.hasJumped)
+        if (listener.hasJumped || member.data->hasJumped)
             member.directEnergy = energyForClustering(update, *member.data, listener);
         if (!faintest || member.directEnergy < faintest->directEnergy) faintest = &member;
     }

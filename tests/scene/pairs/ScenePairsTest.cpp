@@ -682,6 +682,21 @@ TEST(HeardPairs, NeverLendAHiddenSourceTheDirectPathOfItsNeighbourAfterAJump) {
     }
 }
 
+TEST(HeardPairs, KeepTheLevelOfASourceInSightWhenAnotherJumps) {
+    const Vector4 opposite{-0.3f, 0, 4}, beside{-0.4f, 0, -4}, behindTheScreen{0.3f, 0, -4},
+        outside{50, 0, 0};
+    for (const bool isHiddenFirst : {false, true})
+        for (const auto& [from, to, pairs] :
+             {std::tuple{opposite, behindTheScreen, 2u}, {beside, outside, 1u}}) {
+            BesideAScreen s(isHiddenFirst);
+            s.hidden->transform.translation = from;
+            const double before = s.hear(s.inSight, 5).back();
+            ASSERT_EQ(s.livePairs(), pairs);
+            s.hidden->transform.translation = to;
+            EXPECT_THAT(s.hear(s.inSight, 4), Each(testing::DoubleNear(before, 0.05 * before)));
+        }
+}
+
 /// As players do in VR. The room is a hall that rings for many seconds.
 TEST(HeardPairs, KeepTheReverberationOfAHallWhenTheListenerJumpsWithinIt) {
     HeardScene s;
