@@ -40,7 +40,7 @@ void ScenePairs::findJumps(const PairUpdate& update, const PropagationScene& bac
         entry.hasJumped = metres > limit;
         if (!update.full) return;
         entry.place = place;
-        entry.velocity = way * (1.0f / step);
+        entry.velocity = step > 0.0f ? way / step : math::Vector4();
         // The room would describe the last place for seconds.
         if (entry.hasJumped) entry.room = {};
     };

@@ -523,6 +523,18 @@ TEST_F(Pairs, LastWhileTheyFly) {
     EXPECT_EQ(pairOf(engine).updateCount, 1u);
 }
 
+TEST_F(Pairs, LastWhenTheOriginShiftsWhileNoTimePasses) {
+    setProperty(qevAudioContextProperty_UpdateInterval, 0);
+    const qevAudioObject ground = addCube(10);
+    GeometricAudioListener* const listener = addListener();
+    GeometricAudioSource* const source = addSource();
+    for (int i = 0; i < 3; ++i) update(0);
+    for (auto* transform : {&ground->transform, &listener->transform, &source->transform})
+        transform->translation += Vector4(40, 0, 0, 0);
+    update(0);
+    EXPECT_EQ(pairOf(source).updateCount, 4u);
+}
+
 TEST_F(Pairs, AreAtRestWhileSourceAndListenerTravelTogether) {
     GeometricAudioListener* listener = addListener();
     GeometricAudioSource* source = addSource({0, 0, -2});
