@@ -71,7 +71,7 @@ constexpr float irCacheResponseTime = 3.0f; ///< after which old energy is down 
 /// sound since then rings on.
 constexpr float jumpIRLength = 1.0f;
 
-// What moves farther than this between two full updates has jumped.
+// What moves farther than this between two full updates has jumped, unless it flies on as before.
 constexpr float leastJump = 3.0f;    ///< metres,
 constexpr float fastestRide = 60.0f; ///< and so many more for each second between them
 

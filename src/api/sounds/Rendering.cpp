@@ -164,7 +164,7 @@ void SoundRendering::updateOcclusion(bool starts) {
 
 /// The send undoes the host's distance attenuation. When a source jumps away, the host takes a
 /// block to ramp its gain down, so the send rises a block later. When one jumps near, the host's
-/// gain is up already, and the send falls at once. Only other changes are gradual.
+/// gain is up already, and the send falls at once. All other changes are gradual.
 Glide SoundRendering::updateRoomLevel(bool starts) {
     const QevHQ::HRTFEffect& voice = sound_.voice;
     const float gain = tracing_ ? voice.tracedSendGain() : voice.reverbSendGain();
