@@ -1,7 +1,6 @@
 #include "ir/Smoothing.h"
 
 #include <algorithm>
-#include <cmath>
 
 #include "scene/PropagationScene.h"
 #include "scene/pairs/PropagationPair.h"
@@ -16,8 +15,6 @@ using math::Vector4;
 constexpr uint32_t maxReflectionAge = 2;
 /// Before that a pair's few rays can miss a reflection's delay by more than it may be off for good.
 constexpr uint32_t updatesUntilSettled = 20;
-/// Of the energy from before a pair came to rest. While there is more, its delays lag behind.
-constexpr float forgottenShare = 0.05f;
 
 /// The values are aligned, and come in whole groups of four.
 void fade(float* values, size_t count, float weight) {
@@ -60,8 +57,6 @@ void prepareIR(PropagationPair& pair) {
 
     BinnedIR& histogram = pair.binnedIR;
     fade(histogram.bins, size_t(histogram.binCount) * histogram.sampleFloats, histogram.weight);
-    pair.earlyIR.isAtRest =
-        std::pow(1.0f - histogram.weight, float(pair.updatesAtRest)) < forgottenShare;
     fadeEarlyIR(pair.earlyIR, histogram.weight, pair.updateCount);
 }
 

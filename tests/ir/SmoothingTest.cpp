@@ -51,12 +51,12 @@ TEST(Smoothing, ASettledReflectionIsPlayedWhereItWasWhileThatIsNearlyTrue) {
     fed.pair.earlyIR.reset();
     const struct {
         float mean, played;
-        uint32_t updatesAtRest;
-    } cases[] = {{0.1f, 0.1f, 21},    {0.109f, 0.1f, 21},  {0.2f, 0.18f, 21},
-                 {0.17f, 0.18f, 21},  {0.1f, 0.11f, 21},   {0.015f, 0.018f, 21},
-                 {0.01f, 0.013f, 21}, {0.01f, 0.011f, 19}, {0.012f, 0.011f, 21}};
-    for (const auto& [mean, played, updatesAtRest] : cases) {
-        fed.pair.updatesAtRest = updatesAtRest;
+        float motionShare;
+    } cases[] = {{0.1f, 0.1f, 0},    {0.109f, 0.1f, 0},      {0.2f, 0.18f, 0},
+                 {0.17f, 0.18f, 0},  {0.1f, 0.11f, 0},       {0.015f, 0.018f, 0},
+                 {0.01f, 0.013f, 0}, {0.01f, 0.011f, 0.06f}, {0.012f, 0.011f, 0.04f}};
+    for (const auto& [mean, played, motionShare] : cases) {
+        fed.pair.earlyIR.motionShare = motionShare;
         EXPECT_NEAR(playedDelay(mean), played, 0.001f * played) << mean;
     }
 }

@@ -28,6 +28,7 @@ float EarlyIR::playedDelay(const Entry& entry) const {
     const float mean = total(entry).meanDelay;
     // Near walls the mean of a few rays strays by 1 to 2 ms. But a delay that is so wrong colours
     // the sound, and would stay wrong after each step towards a wall.
+    const bool isAtRest = motionShare < 0.05f;
     const float tolerance = std::clamp(isAtRest ? 0.003f : 0.0f, 0.1f * mean, 0.3f * mean);
     return std::clamp(entry.lastDelay.value_or(mean), mean - tolerance, mean + tolerance);
 }

@@ -81,9 +81,9 @@ struct EarlyIR {
     /// The pair's allowance: its share of the reflections that a scene plays as paths.
     uint32_t maxSelectedCount = 2;
 
-    /// The source and the listener have kept their distance for so long that the delays are
-    /// settled.
-    bool isAtRest = false;
+    /// Of its energy, what is left from before the source and the listener came to rest. While that
+    /// is much, the delays lag behind.
+    float motionShare = 1.0f;
 
     const uint32_t bandCount;
     const uint32_t sampleFloats;

@@ -30,7 +30,8 @@ void beginFullUpdate(const PairUpdate& update, PropagationPair& pair) {
     }
     pair.setSmoothingWeight(smoothingWeight(settings, update.dt, pair.updateCount));
     ++pair.updateCount;
-    pair.updatesAtRest = isAtRest(update, pair) ? pair.updatesAtRest + 1 : 0;
+    float& motionShare = pair.earlyIR.motionShare;
+    motionShare = isAtRest(update, pair) ? motionShare * (1.0f - pair.binnedIR.weight) : 1.0f;
     pair.irLength = nextIRLength(settings, update.dt, pair.irLength, pair.targetIRLength);
     pair.results.clear();
 }

@@ -87,13 +87,11 @@ struct PropagationPair {
     float irLength = 0.0f;
     /// The full updates that it has been through, the running one included.
     uint32_t updateCount = 0;
-    /// How many of these it has been through since a source last moved against the listener.
-    uint32_t updatesAtRest = 0;
     /// `directIR` as the last full update left it.
     DirectIR asyncDirectIR;
 
-    // The background half owns these while it runs. Only `earlyIR.maxSelectedCount`, the
-    // allowance, belongs to the group above.
+    // The background half owns these while it runs. Only the allowance and the share from motion,
+    // `earlyIR.maxSelectedCount` and `earlyIR.motionShare`, belong to the group above.
 
     PartitionedFatIR partitionedIR;
     BinnedIR binnedIR;

@@ -541,15 +541,18 @@ TEST_F(Pairs, AreAtRestWhileSourceAndListenerTravelTogether) {
     // Metres in each update of 0.05 s.
     const struct {
         float listener, source;
-        uint32_t updatesAtRest;
-    } steps[] = {{0, 0, 2}, {0, 0.01f, 3}, {2, 2, 4}, {0.05f, 0, 0}, {0, 0, 1}};
+        bool isAtRest;
+    } steps[] = {{0, 0, true}, {0, 0.01f, true}, {2, 2, true}, {0.05f, 0, false}, {0, 0, true}};
     update();
     for (const auto& step : steps) {
         listener->transform.translation += Vector4(step.listener, 0, 0, 0);
         source->transform.translation += Vector4(step.source, 0, 0, 0);
         update();
-        EXPECT_EQ(pairOf(source).updatesAtRest, step.updatesAtRest);
+        EXPECT_EQ(pairOf(source).earlyIR.motionShare < 1, step.isAtRest);
     }
+    // 0.0001 of what came before is left after 3 s, or a little less in a young pair.
+    updateTimes(59);
+    EXPECT_NEAR(pairOf(source).earlyIR.motionShare, 1e-4f, 1e-5f);
 }
 
 /// What fades out would have the last place's response.
