@@ -40,7 +40,9 @@ void ScenePairs::findJumps(const PairUpdate& update, const PropagationScene& bac
         entry.hasJumped = metres > limit;
         if (!update.full) return;
         entry.place = place;
-        entry.velocity = step > 0.0f ? way / step : math::Vector4();
+        // What stands still while no time passes flies on after the pause.
+        if (update.dt > 0.0f || length(way) > 0.0f)
+            entry.velocity = step > 0.0f ? way / step : math::Vector4();
         // The room would describe the last place for seconds.
         if (entry.hasJumped) entry.room = {};
     };

@@ -500,7 +500,7 @@ TEST(Jumps, StartPairsAnew) {
 }
 
 /// The cabin of a jet, at 400 m/s. Updates come unevenly, physics moves it 50 times a second, and
-/// the game shifts its origin.
+/// the game shifts its origin and is paused.
 TEST_F(Pairs, LastWhileTheyFly) {
     const qevAudioObject ground = addCube(10);
     GeometricAudioListener* const listener = addListener();
@@ -515,9 +515,10 @@ TEST_F(Pairs, LastWhileTheyFly) {
         for (auto* body : {&listener->transform, &engine->transform})
             body->translation = {float(flown - origin), 0, 0};
         update(seconds);
+        if (i == 20) update(0);
     }
     // They jump when the flight begins.
-    EXPECT_GE(pairOf(engine).updateCount, 39u);
+    EXPECT_GE(pairOf(engine).updateCount, 40u);
     listener->transform.translation += Vector4(0, 40, 0);
     update();
     EXPECT_EQ(pairOf(engine).updateCount, 1u);
@@ -528,7 +529,10 @@ TEST_F(Pairs, LastWhenTheOriginShiftsWhileNoTimePasses) {
     const qevAudioObject ground = addCube(10);
     GeometricAudioListener* const listener = addListener();
     GeometricAudioSource* const source = addSource();
-    for (int i = 0; i < 3; ++i) update(0);
+    for (int i = 0; i < 3; ++i) {
+        source->transform.translation += Vector4(1, 0, 0, 0);
+        update(0);
+    }
     for (auto* transform : {&ground->transform, &listener->transform, &source->transform})
         transform->translation += Vector4(40, 0, 0, 0);
     update(0);
