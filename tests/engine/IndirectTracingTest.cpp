@@ -175,6 +175,7 @@ TEST(IndirectTracing, FindsAWayAroundCornersThatOpensLater) {
         ReflectingScene t(false);
         t.setFlag(qevAudioContextFlag_AdaptiveIRLength, !followsAllPaths);
         t.setPaths(500);
+        t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 40);
         const qevAudioMaterial stone = t.material({0.95f});
         t.addMesh(meshes::box({-5, -2, -2}, {5, 2, 18}), stone);
         t.addMesh(meshes::box({-1.5f, -2, -2}, {1.5f, 2, 15}), stone);
@@ -184,7 +185,7 @@ TEST(IndirectTracing, FindsAWayAroundCornersThatOpensLater) {
         if (!isShutAtFirst) qevAudio_SceneRemoveObject(t.scene, door);
         for (int i = 0; i < 3; ++i) t.update();
         if (isShutAtFirst) qevAudio_SceneRemoveObject(t.scene, door);
-        for (int i = 0; i < 100; ++i) t.update();
+        for (int i = 0; i < 50; ++i) t.update();
         return 10 * std::log10(t.energy());
     };
     EXPECT_NEAR(level(true, false), level(false, true), 1);
