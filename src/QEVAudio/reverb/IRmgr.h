@@ -24,7 +24,8 @@ public:
     /// `fadeStart` and gone `fadeLength` later; two zeros leave it whole. Fades that differ by less
     /// than 0.05 s, about a partition, count as the same.
     ///
-    /// The first response after silence plays at once. All times are in seconds.
+    /// The first response after silence plays at once, and a longer one than before is there within
+    /// 0.15 s, whatever the transition time. All times are in seconds.
     void setNextIR(const IRheader* ir, float fadeStart, float fadeLength, float transitionTime);
 
     /// Partitions that sound in any response; 0 when there is nothing to play.
