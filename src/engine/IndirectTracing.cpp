@@ -148,7 +148,9 @@ void IndirectTracing::traceListenerPaths(PropagationScene& scene, Tracer tracer)
 
     for (uint32_t i = 0; i < scene.listeners.size(); ++i) {
         PropagationListener& listener = scene.listeners[i];
-        if (!isTraced(scene, listener)) continue;
+        // A search may follow paths for longer than the next updates will.
+        const bool searches = listener.maxEchoTime > listener.maxIRLength;
+        if (searches || !isTraced(scene, listener)) continue;
         listener.measuredEfficiency =
             measuredEfficiency(i, pathTotal(scene, listener), listenerBounces(scene));
     }

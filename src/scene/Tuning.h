@@ -29,7 +29,7 @@ constexpr float directBinWidth = 0.1f;   ///< metres
 constexpr float rayStartOffset = 1e-4f;  ///< metres off the surface that a ray leaves
 /// Full updates from one search for late sound to the next,
 constexpr uint32_t searchPeriod = 16;
-/// and the seconds for which it follows all paths, at least.
+/// and the seconds for which it follows paths to sounds without any reflection, at least.
 constexpr float searchIRLength = 1.0f;
 
 // Limits of one update's paths, whatever the application asks for

@@ -66,13 +66,33 @@ TEST(IndirectTracing, TracesMorePathsInTheOpenAndProbesBeforeItTracesThemIndoors
         EXPECT_EQ(rays.update(), 500u);
         rays.t.refreshLightly();
         EXPECT_EQ(rays.update(), 655u); // 500 ÷ (1 + (1/20 − 1) ÷ 4)
-        for (int i = 0; i < 60; ++i) rays.update();
+        for (int i = 0; i < 61; ++i) rays.update();
         EXPECT_NEAR(double(rays.update()), 20 + 500 * 20, 1);
 
         rays.hasWalls = true;
         EXPECT_EQ(rays.update(), (20u + 500u) * 20u);
         rays.update();
         EXPECT_NEAR(rays.efficiency(), 0.05 + 0.95 / 4, 1e-5);
+    }
+}
+
+/// A game that updates in its frame would hitch at each search.
+TEST(IndirectTracing, TakesHardlyLongerForASearch) {
+    for (bool hasLostSound : {false, true}) {
+        Rays rays;
+        rays.t.setFlag(qevAudioContextFlag_AdaptiveIRLength, true);
+        rays.t.setFlag(qevAudioContextFlag_SourceClustering, false);
+        rays.hasWalls = true;
+        rays.t.addSource({0.1f, 0, 0})->soundPower = 1e-9f;
+        if (hasLostSound) rays.t.addSource({0, 0.1f, 0})->soundPower = 1e-30f;
+        for (int i = 0; i < 40; ++i) rays.update();
+        uint64_t total = 0, most = 0;
+        for (int i = 0; i < 16; ++i) {
+            const uint64_t segments = rays.update();
+            total += segments;
+            most = std::max(most, segments);
+        }
+        EXPECT_LT(double(most), 1.5 * double(total) / 16) << hasLostSound;
     }
 }
 

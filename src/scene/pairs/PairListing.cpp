@@ -36,6 +36,11 @@ void beginFullUpdate(const PairUpdate& update, PropagationPair& pair) {
     pair.results.clear();
 }
 
+/// As the last full update heard it.
+bool hasNoReflections(const PropagationPair& pair) {
+    return pair.targetIRLength <= pair.baseDelay();
+}
+
 void addClusterSource(const PairUpdate& update, const PropagationPair& pair, float pathTime,
                       float echoTime) {
     PropagationScene& scene = update.scene;
@@ -79,7 +84,9 @@ void listPairs(const PairUpdate& update, PairPool& pairs, bool searches) {
             if (update.full) beginFullUpdate(update, pair);
             scene.pairs.addNew(&pair);
             const float pathTime =
-                std::max(pair.irLength, std::min(echoTime, tuning::searchIRLength));
+                searches && hasNoReflections(pair)
+                    ? std::max(pair.irLength, std::min(echoTime, tuning::searchIRLength))
+                    : pair.irLength;
             addClusterSource(update, pair, pathTime, echoTime);
             pair.isFirstUpdate = false;
             longest = std::max(longest, pathTime);

@@ -11,8 +11,9 @@ namespace qeva {
 ///
 /// Paths are followed for about as long as the pair was audible. So they never reach an echo after
 /// a longer gap, or a source around several corners that they have once missed. To search for
-/// those, single reflections get all the time that the source and the listener allow, and other
-/// paths a second. Once one is audible, the next updates follow all paths that far.
+/// those, single reflections get all the time that the source and the listener allow, and the other
+/// paths of pairs without any audible reflection a second. Once one is audible, the next updates
+/// follow all paths that far.
 void listPairs(const PairUpdate& update, PairPool& pairs, bool searches);
 
 } // namespace qeva

@@ -58,11 +58,12 @@ void ScenePairs::update(const PairUpdate& update, const PropagationScene& backgr
     findJumps(update, background);
     updateRoomAABBs(update, random);
     clusters_.update(update);
+    bool searches = false;
     if (update.full) {
         priority_.update(update, clusters_.pairs(), background.quality, onPromotion_);
-        ++fullUpdateCount_;
+        searches = ++fullUpdateCount_ % tuning::searchPeriod == 0;
     }
-    listPairs(update, clusters_.pairs(), fullUpdateCount_ % tuning::searchPeriod == 0);
+    listPairs(update, clusters_.pairs(), searches);
 }
 
 } // namespace qeva
