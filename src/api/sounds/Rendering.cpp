@@ -74,7 +74,10 @@ qevAudioResult SoundRendering::render(const float* input, float* left, float* ri
         context_.startNextFrame();
     }
     const bool restarts = restartAfterPause(input);
-    const bool starts = input && (context_.traced.takeInput(sound_.traced) || restarts);
+    const bool comesAgain = input && context_.traced.takeInput(sound_.traced);
+    // Its last sound is over, even if nobody rendered the tail.
+    if (comesAgain) sound_.tailSamples = 0;
+    const bool starts = comesAgain || (input && restarts);
     updateRoom(starts);
 
     prepareVoice();

@@ -412,24 +412,28 @@ TEST(Sounds, RingOnWhenALargerRoomIsEntered) {
     }
 }
 
-/// As from a pool: the voice has played silence elsewhere.
+/// As from a pool: the voice has played silence elsewhere, until now or until a moment ago.
 TEST(Sounds, StartAtTheirOwnLevelInTheRoom) {
-    const auto shotFrom = [](float lastMetres) {
+    const auto shotFrom = [](float lastMetres, uint32_t attenuation, int pausedBlocks) {
         SoundWorld world;
         world.enable(qevAudioEnable_LateReverberation);
-        qevAudio_SetAudioSourceAttenuationMode(world.context, 0, qevAudioSoundAttenuation_Distance,
-                                               1);
+        qevAudio_SetAudioSourceAttenuationMode(world.context, 0, attenuation, 1);
         std::vector<float> shot = noise(1024);
         std::fill(shot.begin() + 200, shot.end(), 0.0f);
         qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -lastMetres);
         for (int block = 0; block < 5; ++block) sharedReverbOf(world, std::vector<float>(1024));
+        for (int block = 0; block < pausedBlocks; ++block) world.mixIn();
         qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -30);
         float sum = energy(sharedReverbOf(world, shot));
         for (int block = 0; block < 20; ++block)
             sum += energy(sharedReverbOf(world, std::vector<float>(1024)));
         return sum;
     };
-    EXPECT_NEAR(shotFrom(1) / shotFrom(30), 1, 0.01);
+    constexpr uint32_t byEngine = qevAudioSoundAttenuation_Distance;
+    EXPECT_NEAR(shotFrom(1, byEngine, 0) / shotFrom(30, byEngine, 0), 1, 0.01);
+    // The send undoes the host's attenuation, and is much higher for the far place.
+    constexpr uint32_t byHost = qevAudioSoundAttenuation_None;
+    EXPECT_NEAR(shotFrom(1, byHost, 5) / shotFrom(30, byHost, 5), 1, 0.01);
 }
 
 /// Its level may not change in steps.
