@@ -89,7 +89,8 @@ struct PropagationListener : PropagationTransducer {
     /// Its run of the scene's pairs, which follows those of the listeners before it.
     uint32_t firstPair = 0;
     uint32_t pairCount = 0;
-    /// The ray efficiency that the background half has found, if it has traced this listener.
+    /// The ray efficiency that the background half has found, if it has traced this listener for as
+    /// long as ever: a search has no say in it.
     std::optional<float> measuredEfficiency;
     /// The faintest sound pressure that it hears in each band, in Pa; 0 beyond the last band.
     alignas(16) float threshold[maxBandCount] = {};
