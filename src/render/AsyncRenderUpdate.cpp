@@ -74,12 +74,14 @@ std::optional<Renderer::InstanceID> Renderer::updatePairAsync(ListenerRenderStat
         std::lock_guard lock(renderLock_);
         RenderPair* renderPair = listener.findRenderPair(pair);
         if (!renderPair) return {};
-        if (pair.updateCount == 1) renderPair->hurryFade();
+        // After a jump, what still fades out would play the last place on.
+        if (pair.updateCount == 1)
+            renderPair->fadeToMode(renderPair->targetMode, tuning::sourceGainFallTime);
 
         if (reverberation) {
             renderPair->start = RenderPair::Start::over;
             const bool modeChanges = pair.mode != renderPair->targetMode;
-            const bool wasIdle = renderPair->fadeToMode(pair.mode);
+            const bool wasIdle = renderPair->changeMode(pair.mode);
             updateEarlyPaths(format_, pair.earlyIR, renderPair->pathRenderer);
             reverberation->tune(*renderPair, modeChanges ? 1.0f : pair.binnedIR.weight);
             if (wasIdle) renderPair->resetParametric();
@@ -88,7 +90,7 @@ std::optional<Renderer::InstanceID> Renderer::updatePairAsync(ListenerRenderStat
             const InstanceID target{listener.convolutionContextOf(*renderPair),
                                     renderPair->convolutionInstance};
             // A new pair waits with its change until the response is there.
-            if (renderPair->start == RenderPair::Start::over && renderPair->fadeToMode(pair.mode))
+            if (renderPair->start == RenderPair::Start::over && renderPair->changeMode(pair.mode))
                 convolution_.resetInput(target.context, target.instance);
             return target;
         }

@@ -99,36 +99,24 @@ void RenderPair::setPreDelay(float delay, float rate, const Approach& approach) 
     if (least > minJump && (outranSound || late > minJump)) preDelay.jumpToTarget();
 }
 
-void RenderPair::jumpToMode(Mode newMode) {
+void RenderPair::fadeToMode(Mode newMode, float seconds) {
     targetMode = newMode;
-    parametricGain.jumpTo(newMode == Mode::binned);
-    convolutionGain.jumpTo(newMode == Mode::partitioned);
+    parametricGain.rampTo(newMode == Mode::binned, seconds, sampleRate);
+    convolutionGain.rampTo(newMode == Mode::partitioned, seconds, sampleRate);
 }
 
-bool RenderPair::fadeToMode(Mode newMode) {
-    if (std::exchange(targetMode, newMode) == newMode) return false;
-
-    GainRamp& rising = newMode == Mode::binned ? parametricGain : convolutionGain;
-    GainRamp& falling = newMode == Mode::binned ? convolutionGain : parametricGain;
-    const bool wasIdle = rising.isSilent();
-    rising.rampTo(1.0f, tuning::modeFadeInTime, sampleRate);
-    falling.rampTo(0.0f, tuning::modeFadeOutTime, sampleRate);
+bool RenderPair::changeMode(Mode newMode) {
+    if (targetMode == newMode) return false;
+    const bool wasIdle = (newMode == Mode::binned ? parametricGain : convolutionGain).isSilent();
+    fadeToMode(newMode, tuning::modeFadeTime);
     return wasIdle;
-}
-
-void RenderPair::hurryFade() {
-    const bool isConvolved = targetMode == Mode::partitioned;
-    convolutionGain.rampTo(isConvolved, tuning::sourceGainFallTime, sampleRate);
-    parametricGain.rampTo(!isConvolved, tuning::sourceGainFallTime, sampleRate);
 }
 
 void RenderPair::takeUpFirstResponse() {
     if (start == Start::over || convolutionInstance == Convolution::none || hasRungOut) return;
     const float seconds = start == Start::heard ? tuning::firstResponseFadeTime : 0.0f;
     start = Start::over;
-    targetMode = Mode::partitioned;
-    convolutionGain.rampTo(1.0f, seconds, sampleRate);
-    parametricGain.rampTo(0.0f, seconds, sampleRate);
+    fadeToMode(Mode::partitioned, seconds);
 }
 
 void RenderPair::resetParametric() {

@@ -63,12 +63,11 @@ struct RenderPair {
     /// has just been heard.
     void setPreDelay(float delay, float rate, const Approach& approach);
 
-    void jumpToMode(Mode newMode);
-    /// Starts a cross-fade unless that is the target already. True if the mode's way of rendering
-    /// has been idle, and so still holds the sound of long ago.
-    bool fadeToMode(Mode newMode);
-    /// After a jump: what fades out would play the last place on, so it ends soon.
-    void hurryFade();
+    /// Cross-fades from where the gains stand.
+    void fadeToMode(Mode newMode, float seconds);
+    /// Starts the long cross-fade of a pair that plays on, unless it leads there already. True if
+    /// the mode's way of rendering has been idle, and so still holds the sound of long ago.
+    bool changeMode(Mode newMode);
     /// After a background half: a new pair that has got its first impulse response goes over to
     /// convolution. If it is being heard, then by a short cross-fade, since the two direct sounds
     /// together are a comb filter.

@@ -249,7 +249,7 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
     renderPair.stamp = listener_.stamp;
 
     // The background half makes all changes of mode. A source's own output has no bus for paths.
-    if (isNew) renderPair.jumpToMode(renderPair.perSource ? Mode::partitioned : Mode::binned);
+    if (isNew) renderPair.fadeToMode(renderPair.perSource ? Mode::partitioned : Mode::binned, 0.0f);
 
     // They share one delay, so it only jumps with all of them. Those that join have no say.
     float least = FLT_MAX, most = -FLT_MAX, sum = 0.0f, stayed = 0.0f;

@@ -222,13 +222,13 @@ TEST(Renderer, CrossFadesBetweenModes) {
     EXPECT_EQ(gainAfter(s, 0.026f), 0);
 
     switchTo(Mode::binned);
-    EXPECT_NEAR(gainAfter(s, 0.5f), 1, 0.01f);
+    EXPECT_NEAR(gainAfter(s, 1), 1, 0.01f);
     switchTo(Mode::partitioned);
     EXPECT_NEAR(gainAfter(s, 0.5f), 0.5f, 0.01f);
     switchTo(Mode::binned);
     EXPECT_NEAR(gainAfter(s, 0.001f), 0.5f, 0.01f) << "it turns round with its sound kept";
-    EXPECT_NEAR(gainAfter(s, 0.25f), 0.75f, 0.01f);
-    EXPECT_NEAR(gainAfter(s, 0.25f), 1, 0.01f);
+    EXPECT_NEAR(gainAfter(s, 0.5f), 0.75f, 0.01f);
+    EXPECT_NEAR(gainAfter(s, 0.5f), 1, 0.01f);
 }
 
 TEST(Renderer, TakesANewPairToConvolutionAtOnceUnlessAReadHasComeFirst) {
@@ -257,7 +257,7 @@ TEST(Renderer, KeepsTheSoundOfAPairThatWaversBetweenModes) {
     s.update();
     pair.mode = Mode::binned;
     s.update();
-    s.play(constant(0.5f));
+    s.play(constant(1));
 
     for (int turn = 0; turn < 4; ++turn) {
         pair.mode = turn % 2 ? Mode::binned : Mode::partitioned;
