@@ -10,7 +10,7 @@ constexpr int kHostBlock = 2 * OladConv::kBlockSize;
 /// One burst of the longest response, against the multiply-adds of its spectra alone.
 void forestBurst(benchmark::State& state) {
     OladConvolver convolver(48000);
-    convolver.setIR(&builtInRoomResponses.s_DenseForest_H24.header, 0, 0, 0);
+    convolver.setIR(&builtInRoomResponses.s_DenseForest_H24.header, INFINITY, 0);
     const Samples input(kHostBlock, 0.5f);
     std::array<Samples, 4> outputs;
     outputs.fill(Samples(kHostBlock));

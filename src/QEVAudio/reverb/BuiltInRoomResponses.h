@@ -31,6 +31,8 @@ struct alignas(64) IRheader {
     /// transforms provided.
     float gain() const { return 3.6f / scale * std::pow(float(kSpectrumSize), -1.5f); }
 
+    float seconds() const { return float(partitionCount * blockSize) / float(sampleRate); }
+
     const uint16_t* spectra() const { return reinterpret_cast<const uint16_t*>(this + 1); }
 };
 

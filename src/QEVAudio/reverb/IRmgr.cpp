@@ -21,40 +21,15 @@ float fade(int step, int steps) {
 
 } // namespace
 
-bool IRmgr::Request::soundsLike(const Request& other) const {
+void IRmgr::setNextIR(const IRheader* ir, float length, float transitionTime) {
     constexpr float tolerance = 0.05f;
-    return ir == other.ir && std::fabs(fadeStart - other.fadeStart) < tolerance &&
-           std::fabs(fadeLength - other.fadeLength) < tolerance;
-}
-
-void IRmgr::setNextIR(const IRheader* ir, float fadeStart, float fadeLength, float transitionTime) {
-    Request request{ir, std::max(0.0f, fadeStart), std::max(0.0f, fadeLength), transitionTime};
-    if (ir && request.fadeStart + request.fadeLength == 0.0f) {
-        request.fadeStart = float(ir->partitionCount) / partitionsPerSecond_;
-    }
-
-    pending_.reset();
-    if (request.soundsLike(request_)) return;
-    if (request.ir && !layerFor(request.ir)) {
-        pending_ = request;
-    } else {
-        start(request);
-    }
-}
-
-/// Null when both play something else.
-IRmgr::Layer* IRmgr::layerFor(const IRheader* ir) {
-    for (const IRheader* wanted : {ir, static_cast<const IRheader*>(nullptr)})
-        for (Layer& layer : layers_)
-            if (layer.ir == wanted) return &layer;
-    return nullptr;
-}
-
-void IRmgr::start(const Request& request) {
-    request_ = request;
-    Curve next = prepare(request);
+    if (!ir || length >= ir->seconds()) length = INFINITY;
+    if (ir == ir_ && (length == length_ || std::fabs(length - length_) < tolerance)) return;
+    ir_ = ir;
+    length_ = length;
+    Curve next = prepare(ir, length);
     if (end() == 0) {
-        layers_ = {Layer{request.ir, next, {}}};
+        layers_ = {Layer{ir, next, {}}};
         return;
     }
     if (changing()) interrupt();
@@ -69,15 +44,22 @@ void IRmgr::start(const Request& request) {
         for (const Layer& layer : layers_) present += layer.before.gain(i);
         next.inputLevels[i] = std::min(1.0f, present / next.gains[i]);
     }
-    const float seconds =
-        growth > 0.0f ? std::min(request.transitionTime, kGrowthTime) : request.transitionTime;
+    const float seconds = growth > 0.0f ? std::min(transitionTime, kGrowthTime) : transitionTime;
     step_ = 1.0f / std::max(1.0f, std::ceil(seconds * partitionsPerSecond_));
     overlap_ = std::min(end(), next.end);
-    if (request.ir) {
-        Layer& layer = *layerFor(request.ir);
-        layer.ir = request.ir;
+    if (ir) {
+        Layer& layer = layerFor(ir);
+        layer.ir = ir;
         layer.after = next;
     }
+}
+
+/// That which plays it, or an idle one. A third response cuts off the first layer's.
+IRmgr::Layer& IRmgr::layerFor(const IRheader* ir) {
+    for (const IRheader* wanted : {ir, static_cast<const IRheader*>(nullptr)})
+        for (Layer& layer : layers_)
+            if (layer.ir == wanted) return layer;
+    return layers_[0] = {};
 }
 
 /// The next change starts from what sounds at this moment.
@@ -96,22 +78,15 @@ void IRmgr::interrupt() {
     position_ = 0.0f;
 }
 
-IRmgr::Curve IRmgr::prepare(const Request& request) const {
+IRmgr::Curve IRmgr::prepare(const IRheader* ir, float length) const {
     Curve curve;
     curve.inputLevels.fill(1.0f);
-    if (!request.ir) return curve;
+    if (!ir) return curve;
 
-    const int available = std::min(int(request.ir->partitionCount), kMaxPartitions);
-    int whole = int(std::lround(request.fadeStart * partitionsPerSecond_));
-    int fading = int(std::lround(request.fadeLength * partitionsPerSecond_));
-    if (whole + fading > available) {
-        fading = int(std::lround(float(fading) * float(available) / float(whole + fading)));
-        whole = available - fading;
-    }
-
-    curve.end = whole + fading;
-    std::fill_n(curve.gains.begin(), whole, 1.0f);
-    for (int i = 0; i < fading; ++i) curve.gains[whole + i] = fade(i, fading);
+    curve.end = std::min(int(ir->partitionCount), kMaxPartitions);
+    const bool isCut = length < INFINITY;
+    if (isCut) curve.end = std::min(curve.end, int(std::lround(length * partitionsPerSecond_)));
+    for (int i = 0; i < curve.end; ++i) curve.gains[i] = isCut ? fade(i, curve.end) : 1.0f;
     return curve;
 }
 
@@ -156,9 +131,7 @@ bool IRmgr::updateIrTransition() {
         if (layer.before.end == 0) layer.ir = nullptr;
     }
     position_ = step_ = 0.0f;
-    const bool silent = end() == 0;
-    if (pending_) start(*std::exchange(pending_, {}));
-    return silent;
+    return end() == 0;
 }
 
 } // namespace QevHQ::OladConv

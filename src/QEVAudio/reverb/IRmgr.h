@@ -3,7 +3,6 @@
 #include "QEVAudio/reverb/BuiltInRoomResponses.h"
 
 #include <array>
-#include <optional>
 
 namespace QevHQ::OladConv {
 
@@ -11,8 +10,8 @@ namespace QevHQ::OladConv {
 /// are gradual: the new response fades in while the old one fades out. What rings goes on from the
 /// level that it has by then: a longer response doesn't bring back what has died away.
 ///
-/// A request takes over from a change that is under way. Two responses can sound at a time; the
-/// request for a third one waits until the change has ended.
+/// A request takes over from a change that is under way. There is a layer for each of the
+/// responses that are built in.
 class IRmgr {
 public:
     static constexpr int kMaxPartitions = 120; ///< 5 seconds at 24 kHz. Longer responses are cut.
@@ -20,13 +19,12 @@ public:
 
     explicit IRmgr(float partitionsPerSecond) : partitionsPerSecond_(partitionsPerSecond) {}
 
-    /// Asks for a response, or for silence (null). The response can be cut short: it is whole up to
-    /// `fadeStart` and gone `fadeLength` later; two zeros leave it whole. Fades that differ by less
-    /// than 0.05 s, about a partition, count as the same.
+    /// Asks for a response, or for silence (null). One that is longer than `length` fades out over
+    /// that time. Lengths that differ by less than 0.05 s, about a partition, count as the same.
     ///
     /// The first response after silence plays at once, and a longer one than before is there within
     /// 0.15 s, whatever the transition time. All times are in seconds.
-    void setNextIR(const IRheader* ir, float fadeStart, float fadeLength, float transitionTime);
+    void setNextIR(const IRheader* ir, float length, float transitionTime);
 
     /// Partitions that sound in any response; 0 when there is nothing to play.
     int end() const;
@@ -40,15 +38,6 @@ public:
     bool updateIrTransition();
 
 private:
-    struct Request {
-        const IRheader* ir = nullptr;
-        float fadeStart = 0.0f;
-        float fadeLength = 0.0f;
-        float transitionTime = 0.0f;
-
-        bool soundsLike(const Request& other) const;
-    };
-
     struct Curve {
         int end = 0;
         std::array<float, kMaxPartitions> gains = {};
@@ -71,15 +60,14 @@ private:
     Shares sharesOf(int partition) const;
 
     bool changing() const { return step_ > 0.0f; }
-    Layer* layerFor(const IRheader* ir);
-    void start(const Request& request);
+    Layer& layerFor(const IRheader* ir);
     void interrupt();
-    Curve prepare(const Request& request) const;
+    Curve prepare(const IRheader* ir, float length) const;
 
     float partitionsPerSecond_;
     std::array<Layer, kLayers> layers_;
-    Request request_; ///< What plays, or will after the change.
-    std::optional<Request> pending_;
+    const IRheader* ir_ = nullptr; ///< What plays, or will after the change,
+    float length_ = INFINITY;      ///< and its length; infinite when it is whole.
 
     float position_ = 0.0f; ///< In the change, 0 to 1.
     float step_ = 0.0f;     ///< Of the position in each block; 0 while nothing changes.

@@ -51,8 +51,7 @@ OladConvolver::OladConvolver(int hostSampleRate)
     outputs_.fill(Samples(2 * kHostBlock));
 }
 
-void OladConvolver::setIR(const IRheader* ir, float fadeStart, float fadeLength,
-                          float transitionTime) {
+void OladConvolver::setIR(const IRheader* ir, float length, float transitionTime) {
     if (ir && !checkIR(*ir)) {
         // A room that changes asks again and again, on the audio thread.
         if (!std::exchange(hasRefused_, true))
@@ -61,7 +60,7 @@ void OladConvolver::setIR(const IRheader* ir, float fadeStart, float fadeLength,
                                  ir->name);
         return;
     }
-    responses_.setNextIR(ir, fadeStart, fadeLength, transitionTime);
+    responses_.setNextIR(ir, length, transitionTime);
 }
 
 bool OladConvolver::checkIR(const IRheader& ir) const {

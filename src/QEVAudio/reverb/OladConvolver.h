@@ -21,8 +21,7 @@ public:
 
     /// Plays a response from the next burst on, as OladConv::IRmgr::setNextIR describes. One that
     /// doesn't fit, say for its sample rate, changes nothing; the first of these is logged.
-    void setIR(const OladConv::IRheader* ir, float fadeStart, float fadeLength,
-               float transitionTime);
+    void setIR(const OladConv::IRheader* ir, float length, float transitionTime);
 
     /// Writes any number of frames of each channel. Returns false when all of them are silence.
     /// Allocates nothing.

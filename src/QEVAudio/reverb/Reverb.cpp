@@ -74,9 +74,7 @@ void Reverb::process(const float* input, float* left, float* right, int frames) 
 
 void Reverb::refreshLateReverberation(const Room& room, float reverbTime) {
     const OladConv::IRheader* const ir = reverbTime > 0.0f ? responseOf(room) : nullptr;
-    const float whole =
-        ir ? float(ir->partitionCount * ir->blockSize) / float(ir->sampleRate) : 0.0f;
-    convolver_.setIR(ir, 0.0f, reverbTime < whole ? reverbTime : 0.0f, kTransitionTime);
+    convolver_.setIR(ir, reverbTime, kTransitionTime);
     room_ = room;
     blocksSinceRefresh_ = 0;
 }

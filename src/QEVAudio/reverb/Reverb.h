@@ -27,10 +27,9 @@ public:
     /// Allocates nothing.
     void process(const float* input, float* left, float* right, int frames);
 
-    /// How long the present impulse response rings, in samples at 24 kHz; 0 when there is none.
-    /// After its last input the reverberation goes on for 2 × irLength() + 2048 samples of the
-    /// host.
-    int irLength() const { return convolver_.irLength(); }
+    /// Samples for which the present room rings on after its last input. The convolution runs at
+    /// half the rate, and returns its first block after 2048 samples.
+    int tailSamples() const { return 2 * convolver_.irLength() + 2048; }
 
 private:
     void refreshLateReverberation(const Room& room, float reverbTime);

@@ -140,9 +140,7 @@ void SharedReverb::playField(Output output) {
 /// False when the room has fallen silent.
 bool SharedReverb::countDownTail() {
     int& tail = playback_.reverbTail;
-    // The convolution runs at half the rate, and returns its first block after 2048 samples.
-    const int length =
-        network_ ? playback_.network.tailSamples() : 2 * playback_.reverb.irLength() + 2048;
+    const int length = network_ ? playback_.network.tailSamples() : playback_.reverb.tailSamples();
     if (playback_.frame.heardByRoom) {
         playback_.reverbAge = 0;
         if (late_) tail = length;

@@ -12,12 +12,14 @@ constexpr float kPartitionsPerSecond = 24000.0f / 1024.0f;
 IRheader responseOf(uint32_t partitions) {
     IRheader ir{};
     ir.partitionCount = partitions;
+    ir.blockSize = kBlockSize;
+    ir.sampleRate = 24000;
     ir.scale = 1.0f;
     ir.scale = ir.gain(); // which makes the gain 1
     return ir;
 }
 
-const IRheader a = responseOf(40), b = responseOf(60), c = responseOf(60);
+const IRheader a = responseOf(40), b = responseOf(60);
 
 class IRmgrTest : public testing::Test {
 protected:
@@ -40,29 +42,26 @@ protected:
 
 TEST_F(IRmgrTest, CutsAResponseShort) {
     const struct {
-        float fadeStart, fadeLength;
+        float length;
         int end, partition;
         float gain;
     } cases[] = {
-        {0.0f, 0.0f, 40, 39, 1.0f},            // whole
-        {5.0f, 0.0f, 40, 39, 1.0f},            // longer than the response
-        {0.0f, 0.8533333f, 20, 0, 1.0f},       // 20 partitions
-        {0.0f, 0.8533333f, 20, 10, 0.182426f}, // (e^-1.5 − e^-3) ÷ (1 − e^-3)
-        {0.8533333f, 2.56f, 40, 10, 1.0f},     // 20 + 60 partitions become 10 + 30
-        {0.8533333f, 2.56f, 40, 25, 0.182426f},
-        {0.01f, 0.01f, 0, 0, 0.0f}, // shorter than a partition
+        {1.7066667f, 40, 39, 1.0f},      // whole
+        {0.8533333f, 20, 0, 1.0f},       // 20 partitions
+        {0.8533333f, 20, 10, 0.182426f}, // (e^-1.5 − e^-3) ÷ (1 − e^-3)
+        {0.01f, 0, 0, 0.0f},             // shorter than a partition
     };
-    for (const auto& [fadeStart, fadeLength, end, partition, gain] : cases) {
+    for (const auto& [length, end, partition, gain] : cases) {
         IRmgr cut{kPartitionsPerSecond};
-        cut.setNextIR(&a, fadeStart, fadeLength, 1.0f);
-        EXPECT_EQ(cut.end(), end) << fadeStart << " " << fadeLength;
+        cut.setNextIR(&a, length, 1.0f);
+        EXPECT_EQ(cut.end(), end) << length;
         EXPECT_NEAR(gainOf(a, partition, cut), gain, 1e-5f);
     }
 }
 
 TEST_F(IRmgrTest, FadesFromOneResponseToTheNext) {
-    responses.setNextIR(&b, 0, 0, 1.0f);
-    responses.setNextIR(&a, 0, 0, 1.0f);
+    responses.setNextIR(&b, INFINITY, 1.0f);
+    responses.setNextIR(&a, INFINITY, 1.0f);
     advance(6);
     EXPECT_EQ(responses.end(), 60);
     EXPECT_FLOAT_EQ(gainOf(b, 39), 0.75f);
@@ -75,15 +74,15 @@ TEST_F(IRmgrTest, FadesFromOneResponseToTheNext) {
     EXPECT_FLOAT_EQ(gainOf(a, 39), 1.0f);
     EXPECT_FLOAT_EQ(gainOf(b, 39), 0.0f);
 
-    responses.setNextIR(&b, 0, 0, 1.0f); // a longer one has to be there soon
+    responses.setNextIR(&b, INFINITY, 1.0f); // a longer one has to be there soon
     advance(4);
     EXPECT_FLOAT_EQ(gainOf(b, 0), 1.0f);
     EXPECT_FLOAT_EQ(gainOf(a, 0), 0.0f);
 }
 
 TEST_F(IRmgrTest, FadesToAnotherLengthOfTheSameResponse) {
-    responses.setNextIR(&a, 0, 0, 1.0f);
-    responses.setNextIR(&a, 0, 0.8533333f, 1.0f);
+    responses.setNextIR(&a, INFINITY, 1.0f);
+    responses.setNextIR(&a, 0.8533333f, 1.0f);
     advance(12);
     EXPECT_NEAR(gainOf(a, 10), 0.5f + 0.5f * 0.182426f, 1e-5f);
     advance(12);
@@ -106,14 +105,14 @@ TEST_F(IRmgrTest, TurnsRoundInTheMiddleOfAChange) {
                     for (const IRheader* ir : {&a, &b}) gains.push_back(gainOf(*ir, i, manager));
                 return gains;
             };
-            manager.setNextIR(&a, 0, 0.3f, 1.0f);
-            manager.setNextIR(&b, 0, 0, 1.0f); // what rang in the short response stays quiet
+            manager.setNextIR(&a, 0.3f, 1.0f);
+            manager.setNextIR(&b, INFINITY, 1.0f); // what rang in the short response stays quiet
             for (int block = 0; block < 5; ++block) manager.updateIrTransition();
-            manager.setNextIR(passage, 0, length, 1.0f);
+            manager.setNextIR(passage, length, 1.0f);
             for (int block = 0; block < phase; ++block) manager.updateIrTransition();
 
             const std::vector<float> before = gains();
-            manager.setNextIR(&b, 0, 0, 1.0f);
+            manager.setNextIR(&b, INFINITY, 1.0f);
             EXPECT_THAT(gains(), testing::Pointwise(testing::FloatNear(1e-6f), before)) << phase;
             for (int block = 0; block < 4; ++block) manager.updateIrTransition();
             EXPECT_FLOAT_EQ(gainOf(b, 0, manager), 1.0f);
@@ -122,18 +121,12 @@ TEST_F(IRmgrTest, TurnsRoundInTheMiddleOfAChange) {
     }
 }
 
-TEST_F(IRmgrTest, LetsAThirdResponseWait) {
-    for (const IRheader* last : {&c, &a}) {
-        IRmgr manager{kPartitionsPerSecond};
-        manager.setNextIR(&a, 0, 0, 0.0f);
-        manager.setNextIR(&b, 0, 0, 0.2f); // 4 blocks
-        manager.setNextIR(&c, 0, 0, 0.2f);
-        manager.setNextIR(last, 0, 0, 0.2f);
-        for (int block = 0; block < 4; ++block) manager.updateIrTransition();
-        EXPECT_FLOAT_EQ(gainOf(b, 0, manager), last == &c ? 1.0f : 0.0f);
-        for (int block = 0; block < 5; ++block) manager.updateIrTransition();
-        EXPECT_FLOAT_EQ(gainOf(*last, 0, manager), 1.0f);
-    }
+TEST_F(IRmgrTest, PlaysAThirdResponseInPlaceOfTheOthers) {
+    const IRheader third = responseOf(50);
+    for (const IRheader* ir : {&a, &b, &third}) responses.setNextIR(ir, INFINITY, 0.2f);
+    advance(5);
+    EXPECT_FLOAT_EQ(gainOf(third, 0), 1.0f);
+    EXPECT_FLOAT_EQ(gainOf(b, 0), 0.0f);
 }
 
 } // namespace

@@ -73,7 +73,7 @@ TEST_F(OladConvolverTest, ATapReturnsThePulse) {
         for (const auto& [tap, channel] : {std::pair(0, 0), {1023, 1}, {1500, 2}, {4095, 3}}) {
             const auto response = tapAt(tap, channel);
             convolver.reset();
-            convolver.setIR(&response->header, 0, 0, 1.0f);
+            convolver.setIR(&response->header, INFINITY, 1.0f);
             const int peak = 1900; // rings on into the next block
             Samples input(7 * kBurst);
             for (int i = 0; i < 2 * kBurst; ++i) input[i] = 0.5f * pulse(i - peak);
@@ -93,10 +93,10 @@ TEST_F(OladConvolverTest, ATapReturnsThePulse) {
 
 TEST_F(OladConvolverTest, FadesToSilence) {
     const auto response = tapAt(0, 0);
-    convolver.setIR(&response->header, 0, 0, 1.0f);
+    convolver.setIR(&response->header, INFINITY, 1.0f);
     outputFor(1.0f);
     for (int n = 0; n < 24; ++n) {
-        if (n % 8 == 0) convolver.setIR(nullptr, 0, 0, 1.0f);
+        if (n % 8 == 0) convolver.setIR(nullptr, 0, 1.0f);
         const float left = 1.0f - float(n) / 24.0f;
         const float before = n == 0 ? 1.0f : left + 1.0f / 24.0f;
         EXPECT_NEAR(outputFor(1.0f), before * before, 0.01f) << n;
@@ -109,11 +109,11 @@ TEST_F(OladConvolverTest, FadesToSilence) {
 
 TEST_F(OladConvolverTest, AResponseAfterSilenceHearsNoOldSound) {
     const auto near = tapAt(0, 0), far = tapAt(3 * kBlockSize, 0);
-    convolver.setIR(&near->header, 0, 0, 0.0f);
+    convolver.setIR(&near->header, INFINITY, 0.0f);
     outputFor(1.0f);
-    convolver.setIR(nullptr, 0, 0, 0.0f);
+    convolver.setIR(nullptr, 0, 0.0f);
     outputFor(1.0f);
-    convolver.setIR(&far->header, 0, 0, 0.0f);
+    convolver.setIR(&far->header, INFINITY, 0.0f);
     outputFor(0.0f); // the end of the first response
     for (int burst = 0; burst < 4; ++burst) EXPECT_LT(std::fabs(outputFor(0.0f)), 1e-6f) << burst;
     // New sound is heard again.
@@ -124,7 +124,7 @@ TEST_F(OladConvolverTest, AResponseAfterSilenceHearsNoOldSound) {
 
 TEST_F(OladConvolverTest, HearsQuietSound) {
     const auto response = tapAt(0, 0);
-    convolver.setIR(&response->header, 0, 0, 1.0f);
+    convolver.setIR(&response->header, INFINITY, 1.0f);
     outputFor(4e-5f);
     EXPECT_NEAR(outputFor(0.0f), 4e-5f, 4e-7f);
 }
@@ -134,7 +134,7 @@ TEST_F(OladConvolverTest, ForgetsWhatIsSilentOrNoNumber) {
     for (const float level :
          {3e-5f, std::numeric_limits<float>::quiet_NaN(), std::numeric_limits<float>::infinity()}) {
         convolver.reset();
-        convolver.setIR(&response->header, 0, 0, 1.0f);
+        convolver.setIR(&response->header, INFINITY, 1.0f);
         outputFor(level);
         EXPECT_EQ(outputFor(0.0f), 0.0f) << level;
         EXPECT_FALSE(sounds);
@@ -143,7 +143,7 @@ TEST_F(OladConvolverTest, ForgetsWhatIsSilentOrNoNumber) {
 
 TEST_F(OladConvolverTest, RefusesForeignResponses) {
     const auto right = tapAt(0, 0);
-    convolver.setIR(&right->header, 0, 0, 0.0f);
+    convolver.setIR(&right->header, INFINITY, 0.0f);
 
     using OladConv::IRheader;
     const struct {
@@ -156,7 +156,7 @@ TEST_F(OladConvolverTest, RefusesForeignResponses) {
     for (const auto& [field, value] : cases) {
         const auto wrong = tapAt(0, 1);
         wrong->header.*field = value;
-        convolver.setIR(&wrong->header, 0, 0, 0.0f);
+        convolver.setIR(&wrong->header, INFINITY, 0.0f);
         outputFor(1.0f);
         EXPECT_NEAR(outputFor(1.0f), 1.0f, 0.01f) << value;
     }

@@ -81,7 +81,7 @@ TEST_F(ReverbTest, ReverberatesLikeThePlace) {
         reverb->reset();
         context.room = room;
         play(1, 0.0f);
-        EXPECT_EQ(reverb->irLength(), length) << name;
+        EXPECT_EQ(reverb->tailSamples(), 2 * length + 2048) << name;
     }
 }
 
@@ -90,20 +90,20 @@ TEST_F(ReverbTest, FollowsTheDynamicRoomButNotEveryWhim) {
     open = cube(40.0f, 0.97f);
     open.reflectance[2] = 0.0f;
     play(1, 0.0f);
-    const int garage = reverb->irLength();
+    const int garage = reverb->tailSamples();
     context.hasDynamicRoom = true;
     play(14, 0.0f);
     context.hasDynamicRoom = false;
     play(100, 0.0f);
-    EXPECT_EQ(reverb->irLength(), garage);
+    EXPECT_EQ(reverb->tailSamples(), garage);
     context.hasDynamicRoom = true;
     play(1, 0.0f);
-    EXPECT_GT(reverb->irLength(), garage) << "fades in";
+    EXPECT_GT(reverb->tailSamples(), garage) << "fades in";
     context.hasDynamicRoom = false;
     play(50, 0.0f); // for a second
-    EXPECT_GT(reverb->irLength(), garage) << "fades out";
+    EXPECT_GT(reverb->tailSamples(), garage) << "fades out";
     play(50, 0.0f);
-    EXPECT_EQ(reverb->irLength(), garage);
+    EXPECT_EQ(reverb->tailSamples(), garage);
 }
 
 TEST_F(ReverbTest, RingsAsLongInARoomThatIsEnteredGradually) {
@@ -117,11 +117,11 @@ TEST_F(ReverbTest, RingsAsLongInARoomThatIsEnteredGradually) {
             play(1, 0.0f);
         }
         play(200, 0.0f);
-        return reverb->irLength();
+        return reverb->tailSamples();
     };
     // Up to the 0.05 s that aren't followed, or a partition and a half.
     for (const int blocks : {20, 50, 70})
-        EXPECT_NEAR(lengthAfter(blocks), lengthAfter(1), 2 * 1024) << blocks;
+        EXPECT_NEAR(lengthAfter(blocks), lengthAfter(1), 4 * 1024) << blocks;
 }
 
 TEST_F(ReverbTest, ForgetsOldSoundOnReset) {
@@ -150,7 +150,7 @@ TEST_F(ReverbAt44100Test, IsAsLoudAndLongAsAt48000) {
     } other;
     const double here = play(60, 0.1f).left, usual = other.play(60, 0.1f).left;
     EXPECT_NEAR(10 * std::log10(here / usual), 0, 1);
-    EXPECT_EQ(reverb->irLength(), other.reverb->irLength());
+    EXPECT_EQ(reverb->tailSamples(), other.reverb->tailSamples());
 }
 
 class ReverbAt32000Test : public ReverbTest {

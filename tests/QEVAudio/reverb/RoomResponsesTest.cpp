@@ -98,7 +98,7 @@ TEST(RoomResponses, LeaveLowTonesWithoutTicks) {
     const auto& [forest, garage] = builtInRoomResponses;
     for (const auto* response : {&forest.header, &garage.header}) {
         OladConvolver convolver(2 * kSampleRate);
-        convolver.setIR(response, 0, 0, 0);
+        convolver.setIR(response, INFINITY, 0);
         convolver.process(tone.data(), {w.data(), others.data(), others.data(), others.data()},
                           length);
         LargestError peak, tick;
