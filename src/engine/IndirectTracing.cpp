@@ -59,11 +59,20 @@ uint32_t listenerBounces(const PropagationScene& scene) {
     return toCount(float(scene.settings.listenerMaxPathSegments), tuning::maxPathSegments);
 }
 
+/// Seconds for which all of a listener's paths are followed. A search goes on with a few.
+float usualPathTime(const PropagationScene& scene, const PropagationListener& listener) {
+    float longest = 0.0f;
+    for (const uint32_t pair : listener.pairIndices())
+        longest = std::max(longest, scene.pairs[pair]->irLength);
+    return longest;
+}
+
 PathTracingRequest listenerRequest(const PropagationScene& scene, uint32_t slot, uint32_t paths) {
     const PropagationListener& listener = scene.listeners[slot];
     PathTracingRequest request =
         requestFor(scene, slot, paths, listenerBounces(scene), listener.maxIRLength, 1.0f);
     request.maxEchoTime = listener.maxEchoTime;
+    request.thinningTime = usualPathTime(scene, listener);
     return request;
 }
 

@@ -1,12 +1,10 @@
 #include "tracing/IndirectPathTracer.h"
 
-#include <algorithm>
 #include <bit>
 #include <mutex>
 #include <span>
 
 #include "platform/Signal.h"
-#include "scene/pairs/PropagationPair.h"
 #include "scene/pairs/PropagationPathContribution.h"
 #include "tracing/CachedConnection.h"
 #include "tracing/SourceConnection.h"
@@ -53,14 +51,6 @@ std::span<const ConnectionTarget> packTargets(const PropagationScene& scene,
     return {targets.records<ConnectionTarget>(), targets.count()};
 }
 
-/// Seconds for which all of the listener's paths are followed. A search goes on with a few.
-float usualPathTime(const PropagationScene& scene, const PropagationListener& listener) {
-    float longest = 0.0f;
-    for (const uint32_t pair : listener.pairIndices())
-        longest = std::max(longest, scene.pairs[pair]->irLength);
-    return longest;
-}
-
 /// Calls `connect` for each target with its probability. The draws come 64 at a time and without a
 /// branch, which the processor could not predict.
 template <typename Connect>
@@ -101,8 +91,6 @@ template <size_t B, bool Bidirectional>
     const PropagationListener& listener = request.scene->listeners[request.slot];
     const auto targets = packTargets(*request.scene, listener, Bidirectional, worker.targets);
 
-    const float thinningTime = usualPathTime(*request.scene, listener);
-
     const auto connect = [&](const PropagationPath<B>& path) {
         Junction<B> junction(request, path, worker.written());
         connectPathToSources<B, Bidirectional>(junction, targets, worker);
@@ -111,8 +99,7 @@ template <size_t B, bool Bidirectional>
 
     uint64_t raysCast = 0;
     for (uint32_t i = 0; i < request.pathCount; ++i)
-        raysCast +=
-            walkPath<B, Bidirectional>(request, listener, worker.random, connect, thinningTime);
+        raysCast += walkPath<B, Bidirectional>(request, listener, worker.random, connect);
     worker.raysCast[request.slot] += raysCast;
 }
 

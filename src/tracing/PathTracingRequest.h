@@ -1,5 +1,6 @@
 #pragma once
 
+#include <cfloat>
 #include <cstdint>
 
 namespace qeva {
@@ -18,6 +19,8 @@ struct PathTracingRequest {
     uint32_t pathCount = 0;
     uint32_t maxBounces = 0; ///< the most segments that a path has
     float maxTime = 0;       ///< seconds
+    /// After that, one path in eight goes on, and counts for all of them.
+    float thinningTime = FLT_MAX;
     /// For the first segment, if it is longer. After that a path ends at its first surface.
     float maxEchoTime = 0;
     /// 1 ÷ the number of paths in all the shares; for a pair, times its cluster's weight.

@@ -188,20 +188,19 @@ float chooseEvent(PropagationPath<B>& path, const HitSurface<B>& surface, bool i
     return p;
 }
 
-/// After its thinning time, one path in so many goes on, and counts for all of them.
-constexpr float thinning = 8.0f;
-
 /// Walks one path from a transducer, and calls `atVertex(path)` at every surface, when it is known
 /// which way the path goes on. Returns the number of rays that it has cast for its segments.
 template <size_t B, bool Bidirectional, typename AtVertex>
 uint32_t walkPath(const PathTracingRequest& request, const PropagationTransducer& from,
-                  math::RandomFloats& random, AtVertex&& atVertex, float thinningTime = FLT_MAX) {
+                  math::RandomFloats& random, AtVertex&& atVertex) {
     const PropagationScene& scene = *request.scene;
     math::GeometryRay ray;
     PropagationPath<B> path = startPath<B, Bidirectional>(request, from, random, ray);
+    float thinningTime = request.thinningTime;
 
     while (path.bounceCount < request.maxBounces && path.time < request.maxTime) {
         if (path.time > thinningTime) {
+            constexpr float thinning = 8.0f;
             if (random.next() * thinning >= 1.0f) break;
             path.throughput *= thinning;
             thinningTime = FLT_MAX;
