@@ -72,7 +72,7 @@ TEST(SourceRenderState, GivesEachBlockToEachCursorOnce) {
     EXPECT_THAT(read(source, first, 8), IsEmpty());
 }
 
-TEST(SourceRenderState, TellsASoundThatGoesOnFromOneThatBegins) {
+TEST(SourceRenderState, TellsTheLastSampleBeforeThoseThatItReads) {
     SourceRenderState source(1);
     write(source, {1, 2, 3});
     auto cursor = source.newCursor();

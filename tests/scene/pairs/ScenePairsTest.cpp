@@ -691,14 +691,17 @@ struct BesideAScreen : HeardScene {
 };
 
 TEST(HeardPairs, NeverLendAHiddenSourceTheDirectPathOfItsNeighbourAfterAJump) {
-    for (const bool isHiddenFirst : {false, true}) {
-        BesideAScreen s(isHiddenFirst);
-        s.listener->transform.translation = {50, 0, 0}; // both are behind the hall's wall
-        s.hear(s.hidden, 5);
-        ASSERT_EQ(s.livePairs(), 1u);
-        s.listener->transform.translation = {};
-        EXPECT_THAT(s.hear(s.hidden, 4), Each(testing::Lt(1e-6)));
-    }
+    const Vector4 outside{50, 0, 0}, whereBothAreInSight{0, 0, -9.5f};
+    for (const bool isHiddenFirst : {false, true})
+        for (const Vector4 from : {outside, whereBothAreInSight}) {
+            BesideAScreen s(isHiddenFirst);
+            s.listener->transform.translation = from;
+            s.hear(s.hidden, 5);
+            ASSERT_EQ(s.livePairs(), 1u);
+            s.listener->transform.translation = {};
+            s.hear(s.hidden, 1); // what was in sight fades out
+            EXPECT_THAT(s.hear(s.hidden, 3), Each(testing::Lt(1e-6)));
+        }
 }
 
 TEST(HeardPairs, KeepTheLevelOfASourceInSightWhenAnotherJumps) {
