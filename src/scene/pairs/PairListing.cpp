@@ -58,7 +58,7 @@ void addClusterSource(const PairUpdate& update, const PropagationPair& pair, flo
     cluster.maxIRLength = std::min(cluster.maxIRLength, pathTime);
 
     cluster.indirectProbability /= float(std::max(cluster.memberCount, 1u));
-    // A histogram needs few paths, once it has had a first full set.
+    // A histogram needs few paths, but for the update that makes its pair.
     if (pair.mode == PropagationPair::Mode::binned && !pair.isFirstUpdate)
         cluster.indirectProbability *= tuning::binnedPathFactor;
     if (cluster.indirectProbability > 0.0f) cluster.weightScale /= cluster.indirectProbability;

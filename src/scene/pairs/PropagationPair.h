@@ -85,7 +85,7 @@ struct PropagationPair {
     Mode mode = Mode::binned;
     /// Seconds; paths are followed no longer.
     float irLength = 0.0f;
-    /// The full updates that it has been through, the running one included.
+    /// The full updates since it was made or has last jumped, the running one included.
     uint32_t updateCount = 0;
     /// `directIR` as the last full update left it.
     DirectIR asyncDirectIR;
