@@ -10,7 +10,7 @@ using UnityEngine;
 ///
 /// A mesh whose Mesh Renderer is off then, such as the box of a trigger, is no wall. If it is shown
 /// later, it becomes one when this is next enabled. A mesh without a renderer is a wall: it may
-/// stand for a finer one.
+/// stand for a finer one, or for a Terrain.
 ///
 /// The meshes need Read/Write in their import settings. Their objects mustn't be Batching Static,
 /// since Unity then merges the meshes.
