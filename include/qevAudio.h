@@ -109,6 +109,9 @@ QEV_AUDIO_RECORD(qevAudioSerializer, 32, user, 24);
  *     render each sound, and sum them        qevAudio_SpatializeMonoSourceInterleaved
  *     mix in reflections and reverberation   qevAudio_MixInSharedReverbInterleaved
  *
+ * Where many sounds start in one block, place them all before you render the first. Otherwise some
+ * are heard through walls for a moment.
+ *
  * A new context is dry: the second step returns qevAudioError_ReverbDisabled (2009) until
  * qevAudio_Enable has turned on early reflections or reverberation. And its sounds don't fade with
  * distance until qevAudio_SetAudioSourceAttenuationMode asks for it.
@@ -294,8 +297,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetSourceDirectivityEnabled(qevAudioContex
                                                                   int32_t sound, int32_t enabled);
 
 enum {
-    /* The application has already attenuated the input. The reverb send undoes that, so distant
-     * sounds that come at full level drown in reverberation. */
+    /* The application has already attenuated the input. The reverb send undoes that as if it had
+     * followed qevAudio_SetAudioSourceRange: the default box lies 10 dB above a sound from 10 m
+     * away, and 30 dB above one from 100 m, however loud that still is. If you can, let the engine
+     * attenuate: then far sounds are no louder in the box than near ones. */
     qevAudioSoundAttenuation_None = 0,
     /* The engine attenuates it, as qevAudio_SetAudioSourceRange says: with the default range by
      * 4 dB at 1 m, and by 24 dB at 10 m. */
@@ -343,10 +348,13 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetAudioReverbSendLevel(qevAudioContext_* 
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioReverbSendLevel(qevAudioContext_* context,
                                                               int32_t sound, float* level);
 
-/* The near field: metres within which the head shadows a source more; by default 1. The reverb send
- * falls in there too: by 14 dB at 0.5 m, and by 45 dB at 0.15 m. 0 turns the near field off. That
- * is right for the player's own voice or gun, which would otherwise fall silent on one ear as the
- * head moves, and for a sound whose radius the listener may enter, which would lose its room. */
+/* The near field: metres, whatever the unit scale, within which the head shadows a source more; by
+ * default 1. The reverb send falls in there too: by 14 dB at 0.5 m, and by 45 dB at 0.15 m. So a
+ * metre given as 31 units of 3.2 cm takes 60 dB from the room of a sound 1 m away.
+ *
+ * 0 turns the near field off. That is right for the player's own voice or gun, which would
+ * otherwise fall silent on one ear as the head moves, and for a sound whose radius the listener may
+ * enter, which would lose its room. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t sound,
                                                            float distance);
 
@@ -1808,9 +1816,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  * allocates when a sound starts. A thread of low priority traces all the time. If you render faster
  * than real time, wait for it with qevAudio_UpdateRoomModelBlockingNonRealTime.
  *
- * A sound that starts is occluded from its first block. But where each sound is placed just before
- * it is rendered, as in a mixer, that holds for the first one rendered in a block and for four more
- * that start in it. Further ones begin unoccluded, and glide down over half a second.
+ * A sound that starts is occluded from its first block if all sounds are placed before the first is
+ * rendered. Where each is placed just before it is rendered, as in a mixer, that holds only for the
+ * first one rendered in a block and for four more that start in it. Further ones begin unoccluded,
+ * and glide down over half a second.
  *
  * A sound that starts on its own, away from those that play, gets its room 40 to 100 ms late, since
  * that has to be traced first. One that is placed in every block, also while it is silent, and
