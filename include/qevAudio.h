@@ -324,7 +324,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceAttenuationMode(qevAudioCont
  *
  * The late reverberation of a box fades less, and goes on beyond the range: from 1 to 10 m it falls
  * by 3 dB in a small room, and by up to 19 dB in a hall. Turn it down with
- * qevAudio_SetAudioReverbSendLevel. */
+ * qevAudio_SetAudioReverbSendLevel.
+ *
+ * A traced room fades faster beyond `rangeMin`: if that is 10 m, by 21 dB up to 25 m, where the
+ * sound itself loses 5 dB. So give loud sounds a higher `scale` of attenuation instead. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRange(qevAudioContext_* context, int32_t sound,
                                                           float rangeMin, float rangeMax);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRange(qevAudioContext_* context, int32_t sound,
