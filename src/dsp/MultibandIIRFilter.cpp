@@ -24,10 +24,13 @@ void MultibandIIRFilter<T, Bands>::setGain(const math::SIMDArray<T, Bands, 4>& g
         const double A = std::sqrt(1.0 / step), S = std::sqrt(A);
         const double slope = std::numbers::sqrt2 * c * S, slopeBelow = std::numbers::sqrt2 * c / S;
 
+        // Swapped, b0 and b2 would give the same gains and the least phase. As they are, the zeros
+        // lie outside the unit circle, and between equal gains the shelf is the all-pass filter
+        // that the crossover's two slopes add up to.
         const double a0 = 1.0 / A + slopeBelow + c * c;
-        shelves_[k] = {.b0 = T(step * (A + slope + c * c) / a0),
+        shelves_[k] = {.b0 = T(step * (A - slope + c * c) / a0),
                        .b1 = T(step * 2.0 * (A - c * c) / a0),
-                       .b2 = T(step * (A - slope + c * c) / a0),
+                       .b2 = T(step * (A + slope + c * c) / a0),
                        .a1 = T(2.0 * (1.0 / A - c * c) / a0),
                        .a2 = T((1.0 / A - slopeBelow + c * c) / a0)};
     }

@@ -7,6 +7,9 @@ namespace qeva {
 
 /// Gives a sound a gain in each of 4, 8 or 12 frequency bands, as walls, air and directivity leave
 /// it: a chain of second-order shelves, one at each edge between two bands.
+///
+/// Its phase follows that of `MultibandCrossover`, whatever the gains. So the sound doesn't cancel
+/// in a cross-fade with one that was split, scaled and summed.
 template <typename T, size_t Bands>
 class MultibandIIRFilter {
 public:

@@ -14,8 +14,6 @@ namespace {
 
 using math::Vector4;
 
-constexpr size_t length = Crossover::fftSize;
-
 /// From the head to the source, in the head's frame and in metres.
 HRTF::Direction sourceSeenFromHead(const DirectIR& direct,
                                    const math::AffineTransform::Basis& axes) {
@@ -26,7 +24,7 @@ HRTF::Direction sourceSeenFromHead(const DirectIR& direct,
 
 /// Leaves the taps for the source's direction in the thread's `hrtfTaps`: `length` for each ear,
 /// with the ear's delay. False when the set has none for it.
-bool interpolateEars(const PressureIRRequest& request, IRThreadData& thread) {
+bool interpolateEars(const PressureIRRequest& request, size_t length, IRThreadData& thread) {
     const HRTF& set = request.head.hrtf->filters;
     thread.scratch.resize(set.channelCount() * length);
     thread.hrtfTaps.resize(set.channelCount());
@@ -57,6 +55,7 @@ public:
     DirectBuilder(const PressureIRRequest& request, const Bands& energy,
                   std::span<const Bands> harmonics, size_t start, IRThreadData& thread)
         : request_(request),
+          length_(directPressureLength(request.pair.format)),
           energy_(energy),
           harmonics_(harmonics),
           start_(start),
@@ -65,7 +64,8 @@ public:
     void build() {
         if (!request_.isBinaural())
             addToHarmonics();
-        else if (request_.pair.asyncDirectIR.directionValid && interpolateEars(request_, thread_))
+        else if (request_.pair.asyncDirectIR.directionValid &&
+                 interpolateEars(request_, length_, thread_))
             addInterpolatedEars();
         else
             addHarmonicsToEars();
@@ -82,12 +82,13 @@ private:
         const float heardCount = sum(isHeard);
         if (heardCount == 0.0f) return;
 
-        float pulse[length];
-        designShelves().getIR(pulse, length);
+        thread_.scratch.resize(length_);
+        float* const pulse = thread_.scratch.data();
+        designShelves().getIR(pulse, length_);
         for (size_t k = 0; k < std::min(harmonics_.size(), request_.channelCount); ++k) {
             const float weight = sum(harmonics_[k] * isHeard) / heardCount;
             float* const channel = output(k);
-            for (size_t i = 0; i < length; ++i) channel[i] += weight * pulse[i];
+            for (size_t i = 0; i < length_; ++i) channel[i] += weight * pulse[i];
         }
     }
 
@@ -97,12 +98,14 @@ private:
             typename Shelves::State state;
             const float* const taps = thread_.hrtfTaps[ear];
             float* const channel = output(ear);
-            for (size_t i = 0; i < length; ++i) channel[i] += shelves.process(taps[i], state);
+            for (size_t i = 0; i < length_; ++i) channel[i] += shelves.process(taps[i], state);
         }
     }
 
-    /// The harmonics stay in the scene's frame: it is the HRTF that has turned.
+    /// The harmonics stay in the scene's frame: it is the HRTF that has turned. The crossover has
+    /// split it, so it needs no shelves.
     void addHarmonicsToEars() {
+        constexpr size_t length = Crossover::fftSize;
         if (!(sum(energy_) > silentEnergy)) return;
         struct Scratch {
             ChannelSpectrum sum;
@@ -141,6 +144,7 @@ private:
     float* output(size_t channel) { return thread_.irBuffer.channel(channel) + start_; }
 
     const PressureIRRequest& request_;
+    const size_t length_;
     const Bands energy_;
     const std::span<const Bands> harmonics_;
     const size_t start_;
@@ -148,6 +152,13 @@ private:
 };
 
 } // namespace
+
+size_t directPressureLength(const FatIRFormat& format) {
+    // The more bands, the lower the lowest edge, and the longer it rings. The rest is below −70 dB.
+    constexpr float secondsPerBand = 0.003f;
+    const float ringing = secondsPerBand * float(format.bandCount) * format.sampleRate;
+    return std::max(Crossover::fftSize, size_t(ringing));
+}
 
 void addDirectPressure(const PressureIRRequest& request, size_t start, IRThreadData& thread) {
     const DirectIR& direct = request.pair.asyncDirectIR;

@@ -21,7 +21,8 @@ size_t directStart(const PropagationPair& pair) {
 } // namespace
 
 size_t pressureIRLength(const PropagationPair& pair) {
-    const size_t directEnd = hasDirectSound(pair) ? directStart(pair) + Crossover::fftSize : 0;
+    const size_t directEnd =
+        hasDirectSound(pair) ? directStart(pair) + directPressureLength(pair.format) : 0;
     return std::max<size_t>(pair.partitionedIR.length, directEnd);
 }
 

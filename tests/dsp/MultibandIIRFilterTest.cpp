@@ -8,9 +8,12 @@
 #include <numbers>
 #include <vector>
 
+#include "dsp/MultibandCrossover.h"
+
 namespace {
 
 using qeva::FrequencyBands;
+using qeva::MultibandCrossover;
 using qeva::MultibandIIRFilter;
 
 constexpr float sampleRate = 48000;
@@ -26,12 +29,38 @@ std::vector<float> impulseResponse(const std::vector<float>& gains, size_t lengt
     return response;
 }
 
-double gainAt(double frequency, const std::vector<float>& response) {
+std::complex<double> spectrumAt(double frequency, const std::vector<float>& response) {
     std::complex<double> sum = 0;
     for (size_t n = 0; n < response.size(); ++n)
         sum += double(response[n]) *
                std::polar(1.0, -2 * std::numbers::pi * frequency * double(n) / sampleRate);
-    return std::abs(sum);
+    return sum;
+}
+
+double gainAt(double frequency, const std::vector<float>& response) {
+    return std::abs(spectrumAt(frequency, response));
+}
+
+/// What the shelves make of these gains, beside the bands of a crossover that are scaled by them
+/// and summed.
+template <size_t Bands>
+void compareWithCrossover(const std::vector<float>& gains, double maxRadians) {
+    constexpr size_t length = 8192;
+    MultibandCrossover<float, Bands> crossover;
+    crossover.setBands(FrequencyBands(Bands, 40, 15000), sampleRate);
+    typename MultibandCrossover<float, Bands>::State silence;
+    std::vector<float> impulse(length), summed(length);
+    impulse[0] = 1;
+    std::vector<qeva::math::SIMDArray<float, Bands>> split(length);
+    crossover.split(impulse.data(), length, silence, split.data());
+    for (size_t n = 0; n < length; ++n)
+        for (size_t b = 0; b < Bands; ++b) summed[n] += gains[b] * split[n][b];
+
+    const std::vector<float> response = impulseResponse<Bands>(gains, length);
+    for (double hertz = 40; hertz < 20000; hertz *= 1.1) {
+        const double radians = std::arg(spectrumAt(hertz, response) / spectrumAt(hertz, summed));
+        EXPECT_LT(std::abs(radians), maxRadians) << Bands << " bands, " << hertz << " Hz";
+    }
 }
 
 TEST(MultibandIIRFilter, PassesEveryEdgeAtTheGeometricMean) {
@@ -47,9 +76,18 @@ TEST(MultibandIIRFilter, PassesEveryEdgeAtTheGeometricMean) {
 }
 
 TEST(MultibandIIRFilter, EqualGainsOnlyScale) {
-    const auto response = impulseResponse<12>(std::vector<float>(12, 0.3f), 100);
-    EXPECT_EQ(response[0], 0.3f);
-    for (size_t n = 1; n < response.size(); ++n) EXPECT_EQ(response[n], 0) << n;
+    const auto response = impulseResponse<12>(std::vector<float>(12, 0.3f), 8192);
+    for (double hertz = 20; hertz < 24000; hertz *= 1.1)
+        EXPECT_NEAR(gainAt(hertz, response), 0.3, 0.0003) << hertz;
+}
+
+/// In a cross-fade of two sounds that are a radian apart, half-way 1 dB is lost.
+TEST(MultibandIIRFilter, StaysInStepWithTheCrossover) {
+    compareWithCrossover<4>({1, 1, 1, 1}, 0.01);
+    compareWithCrossover<8>(std::vector<float>(8, 1.0f), 0.01);
+    compareWithCrossover<12>(std::vector<float>(12, 1.0f), 0.01);
+    compareWithCrossover<4>({1, 0.5f, 0.25f, 0.05f}, 0.3);
+    compareWithCrossover<8>({1, 0.5f, 1, 0.5f, 1, 0.5f, 1, 0.5f}, 0.3);
 }
 
 TEST(MultibandIIRFilter, LimitsTheStepsBetweenBands) {

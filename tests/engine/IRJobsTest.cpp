@@ -83,9 +83,10 @@ TEST(HearingByConvolution, IsAsLoudAsPathsAndFadesOverToThem) {
     s.update(); // the only one of the cross-fade
     EXPECT_EQ(s.response().frames(), 0u);
     const RenderPair& pair = **s.renderState(listener).renderPairs.begin();
-    // Half of the convolution and half of the paths. A constant adds up in phase.
-    const Samples fading = s.play(source, listener, Samples(24000, 1.0f))[0];
-    EXPECT_NEAR(fading.back(), 0.128, 0.004);
+    // Half of the convolution and half of the paths. At this edge between two bands the crossover
+    // turns the phase by half a period, and the convolution has to follow.
+    const Samples fading = s.play(source, listener, sine(24000, 774))[0];
+    EXPECT_NEAR(amplitude(fading), 0.128, 0.004);
     EXPECT_TRUE(pair.isConvolved());
     EXPECT_NEAR(level(28800), 0.128, 0.00128);
     EXPECT_FALSE(pair.isConvolved());

@@ -30,16 +30,32 @@ HRTF asMagnitudes(const HRTF& taps) {
 TEST(DirectPressure, IsOnePulseInHarmonics) {
     PairResponse r;
     r.setDirect({{3, right}, {1, -right}}, false, 1);
+    const signals::Samples pulse = r.build(1)[0];
     // √4 × the mean harmonics, which are (0.28209, 0, 0, −0.24430).
+    for (double hertz = 40; hertz < 20000; hertz *= 1.2)
+        EXPECT_NEAR(r.gainAt(pulse, hertz), 0.56419, 0.0005) << hertz;
     Channels expected(9, signals::Samples(1024));
-    expected[0][0] = 0.56419f;
-    expected[3][0] = -0.48860f;
+    expected[0] = pulse;
+    std::ranges::transform(pulse, expected[3].begin(), [](float x) { return -0.86602f * x; });
     EXPECT_LT(relativeError(r.build(9), expected), 2e-5);
 
     r.pair.asyncDirectIR.delayOffset = 99.9f / 44100;
     expected.resize(1);
     expected[0].insert(expected[0].begin(), 99, 0.0f);
     EXPECT_LT(relativeError(r.build(1), expected), 2e-5);
+}
+
+/// The lower the lowest edge between two bands, the longer it rings.
+TEST(DirectPressure, KeepsItsBassAtAllBandCountsAndSampleRates) {
+    for (const uint32_t bands : {4, 8, 12}) {
+        for (const float rate : {16000.0f, 48000.0f, 192000.0f}) {
+            PairResponse r({bands, 1, rate});
+            r.setDirect({{4, right}}, false, 1);
+            const signals::Samples pulse = r.build(1)[0];
+            for (const double hertz : {30, 50, 65, 84, 130, 176, 300})
+                EXPECT_NEAR(r.gainAt(pulse, hertz), 0.564, 0.006) << bands << " " << rate;
+        }
+    }
 }
 
 TEST(DirectPressure, KeepsTheOtherBandsBesideASilentOne) {
@@ -117,13 +133,14 @@ TEST(DirectPressure, PlaysASetAtTheContextsRateAndWithItsDelays) {
 }
 
 TEST(DirectPressure, CutsALongSetToOneTransform) {
-    const HRTF set = impulseSet(2048, {1000, 1500});
+    const HRTF set = impulseSet(2048, {300, 1500});
     PairResponse r({4, 1, 48000});
     r.giveEars(&set, 0);
     r.setDirect({{4, right}}, true, 0);
-    Channels expected(2, signals::Samples(1024));
-    expected[0][1000] = 2;
-    EXPECT_LT(relativeError(r.build(2), expected), 1e-5);
+    const Channels ir = r.build(2);
+    EXPECT_EQ(signals::onset(ir[0]), 300u);
+    EXPECT_NEAR(signals::energy(ir[0]), 4, 0.001);
+    EXPECT_EQ(signals::energy(ir[1]), 0);
 }
 
 TEST(DirectPressure, TakesHarmonicsWhereASetCannotBeInterpolated) {

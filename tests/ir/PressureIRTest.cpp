@@ -105,6 +105,7 @@ TEST(PressureIR, HearsAReflectionAsItHearsTheDirectSound) {
             r.setDirect({{{1, 4, 0.25f, 2}, oblique}}, false, order);
             Channels expected = r.build(2);
             for (signals::Samples& ear : expected) { // it wraps around within its transform
+                ear.resize(1024);
                 std::ranges::rotate(ear, ear.end() - 37);
                 ear.insert(ear.begin(), 512, 0.0f);
             }
