@@ -36,13 +36,15 @@ void ScenePairs::findJumps(const PairUpdate& update, const PropagationScene& bac
         // A jet flies on, or its pairs would begin anew in each update. Games may place it by the
         // time of another frame, or in steps of their physics.
         const float stray = length(way - expected) - 0.5f * length(expected);
-        const float metres = std::min(length(way), stray) * scene.unitScale;
-        entry.hasJumped = metres > limit;
+        const bool goesOn = stray * scene.unitScale <= limit;
+        entry.hasJumped = length(way) * scene.unitScale > limit && !(entry.isUnderWay && goesOn);
         if (!update.full) return;
         entry.place = place;
         // What stands still while no time passes flies on after the pause.
-        if (update.dt > 0.0f || length(way) > 0.0f)
+        if (update.dt > 0.0f || length(way) > 0.0f) {
             entry.velocity = step > 0.0f ? way / step : math::Vector4();
+            entry.isUnderWay = goesOn;
+        }
         // The room would describe the last place for seconds.
         if (entry.hasJumped) entry.room = {};
     };

@@ -499,6 +499,16 @@ TEST(Jumps, StartPairsAnew) {
         }
 }
 
+TEST_F(Pairs, StartAnewTwiceWhenTheListenerRespawnsByWayOfAnotherPlace) {
+    GeometricAudioListener* const listener = addListener();
+    GeometricAudioSource* const source = addSource();
+    for (const float x : {-40, 0, 40}) {
+        listener->transform.translation = {x, 0, 0};
+        update();
+        EXPECT_EQ(pairOf(source).updateCount, 1u) << x;
+    }
+}
+
 /// The cabin of a jet, at 400 m/s. Updates come unevenly, physics moves it 50 times a second, and
 /// the game shifts its origin and is paused.
 TEST_F(Pairs, LastWhileTheyFly) {
@@ -517,8 +527,8 @@ TEST_F(Pairs, LastWhileTheyFly) {
         update(seconds);
         if (i == 20) update(0);
     }
-    // They jump when the flight begins.
-    EXPECT_GE(pairOf(engine).updateCount, 40u);
+    // They jump when the flight begins, and once more before it is known to be one.
+    EXPECT_GE(pairOf(engine).updateCount, 39u);
     listener->transform.translation += Vector4(0, 40, 0);
     update();
     EXPECT_EQ(pairOf(engine).updateCount, 1u);
