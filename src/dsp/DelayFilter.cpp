@@ -21,12 +21,19 @@ void DelayFilter::reset() {
     fadeFramesLeft_ = 0;
 }
 
-void DelayFilter::jumpToTarget() {
+void DelayFilter::jumpToTarget(float gain) {
+    const float sampleRate = configuration_.limits.sampleRate;
     if (fadeFramesLeft_ == 0) {
         oldDelay_ = delay_.current();
-        fadeFramesLeft_ = size_t(fadeSeconds * configuration_.limits.sampleRate);
+        fadeFramesLeft_ = size_t(fadeSeconds * sampleRate);
     }
     delay_.jumpToTarget();
+    if (gain == 1.0f) return;
+    const size_t ringLength = ring_.extent(1);
+    const size_t left = std::min(ringLength, size_t(delay_.current() * sampleRate) + 1);
+    for (size_t c = 0; c < configuration_.channelCount; ++c)
+        for (size_t n = 1; n <= left; ++n)
+            ring_.row(c)[(writePosition_ + ringLength - n) % ringLength] *= gain;
 }
 
 void DelayFilter::process(const AudioBuffer& input, AudioBuffer& output, size_t frames) {

@@ -27,8 +27,9 @@ public:
         delay_.setTarget(delay, rate, moved);
     }
     float currentDelay() const { return delay_.current(); }
-    /// Fades over to the target in place of a glide, and skips the sound that lies between.
-    void jumpToTarget();
+    /// Fades over to the target in place of a glide, and skips the sound that lies between. What is
+    /// left of the sound so far gets a gain.
+    void jumpToTarget(float gain = 1.0f);
 
     /// Input and output may be one buffer.
     void process(const AudioBuffer& input, AudioBuffer& output, size_t frames);

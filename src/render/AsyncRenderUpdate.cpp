@@ -40,7 +40,7 @@ void Renderer::endAsyncUpdate() {
         std::lock_guard lock(renderLock_);
         for (const auto& listener : updatedListeners_) {
             listener->isInBackgroundUpdate = false;
-            for (const auto& pair : listener->renderPairs) pair->takeUpFirstResponse();
+            for (const auto& pair : listener->renderPairs) pair->takeUpResponse();
         }
     }
     updatedListeners_.clear();

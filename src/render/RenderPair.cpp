@@ -25,6 +25,9 @@ bool isSilent(const float* samples, size_t count) {
     return !sounding;
 }
 
+/// The distance law of traced sound, for which a source's gain makes up.
+float lossOver(float metres) { return std::sqrt(1.0f + metres * metres); }
+
 } // namespace
 
 RenderPair::RenderPair(const RenderFormat& format, float sampleRate, size_t outputChannelCount)
@@ -49,16 +52,32 @@ RenderPairSource* RenderPair::findSource(const SourceRenderState& source) {
 }
 
 RenderPairSource* RenderPair::addSource(SourceRenderState& source, float startGain) {
-    const RenderPairSource entry{&source, source.newCursor(), GainRamp(startGain), 0,
-                                 0.0f,    startGain != 0.0f};
+    const RenderPairSource entry{.source = &source,
+                                 .cursor = source.newCursor(),
+                                 .gain = GainRamp(startGain),
+                                 .startsAtOnce = startGain != 0.0f};
     ++source.pairCount;
     if (perSource) ownSource = &source;
     return sources.addNew(entry);
 }
 
-void RenderPair::steerSource(RenderPairSource& entry, float gain, uint32_t listenerStamp) {
+void RenderPair::steerSource(RenderPairSource& entry, float gain, float distance,
+                             uint32_t listenerStamp) {
     entry.stamp = listenerStamp;
-    entry.gain.steerTo(gain, tuning::sourceGainRiseTime, tuning::sourceGainFallTime, sampleRate);
+    entry.fullGain = gain;
+    const float before = std::exchange(entry.distance, distance);
+    // The response of the near place must not meet the gain of the far one.
+    if (lossOver(distance) < 0.5f * lossOver(before))
+        entry.gain.rampTo(playableGain(entry), tuning::sourceGainCutTime, sampleRate);
+    else
+        entry.gain.steerTo(playableGain(entry), tuning::sourceGainRiseTime,
+                           tuning::sourceGainFallTime, sampleRate);
+}
+
+float RenderPair::playableGain(const RenderPairSource& entry) const {
+    const float nearest = std::min(entry.heardDistance, entry.tracedDistance);
+    const float share = lossOver(nearest) / lossOver(entry.distance);
+    return isConvolved() && share < 0.5f ? share * entry.fullGain : entry.fullGain;
 }
 
 void RenderPair::dropSource(const SourceRenderState& source) {
@@ -96,7 +115,20 @@ void RenderPair::setPreDelay(float delay, float rate, const Approach& approach) 
     const float late = preDelay.currentDelay() - delay;
     const float minJump = hasJumped ? 0.01f : tuning::minPreDelayJump;
     const bool outranSound = least > timeStep && late > 0.0f;
-    if (least > minJump && (outranSound || late > minJump)) preDelay.jumpToTarget();
+    if (least > minJump && (outranSound || late > minJump)) preDelay.jumpToTarget(cutGains());
+}
+
+/// If the sources get quieter together, then at once. Returns the gain for their sound that is
+/// still on its way from the last place.
+float RenderPair::cutGains() {
+    float before = 0.0f, after = 0.0f;
+    for (const RenderPairSource& entry : sources) {
+        before += entry.gain.current();
+        after += entry.gain.target();
+    }
+    if (after >= before) return 1.0f;
+    for (RenderPairSource& entry : sources) entry.gain.jumpTo(entry.gain.target());
+    return after / before;
 }
 
 void RenderPair::fadeToMode(Mode newMode, float seconds) {
@@ -112,7 +144,14 @@ bool RenderPair::changeMode(Mode newMode) {
     return wasIdle;
 }
 
-void RenderPair::takeUpFirstResponse() {
+void RenderPair::takeUpResponse() {
+    for (RenderPairSource& entry : sources) {
+        const float before = playableGain(entry);
+        entry.heardDistance = entry.tracedDistance;
+        const float gain = playableGain(entry);
+        if (gain > before && entry.gain.target() != 0.0f) // a stale one goes on fading out
+            entry.gain.rampTo(gain, tuning::sourceGainReturnTime, sampleRate);
+    }
     if (start == Start::over || convolutionInstance == Convolution::none || hasRungOut) return;
     const float seconds = start == Start::heard ? tuning::firstResponseFadeTime : 0.0f;
     start = Start::over;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <cfloat>
+#include <cmath>
 
 #include "dsp/DelayFilter.h"
 #include "dsp/convolution/Convolution.h"
@@ -21,8 +22,11 @@ struct RenderPairSource {
     SourceRenderState::Cursor cursor;
     GainRamp gain;
     /// The listener's when an update last found the source in this pair.
-    uint32_t stamp;
-    float distance; ///< metres from the listener, in that update
+    uint32_t stamp = 0;
+    float fullGain = 0.0f;           ///< as that update wants it
+    float distance = 0.0f;           ///< metres from the listener in that update,
+    float tracedDistance = INFINITY; ///< in the last full one,
+    float heardDistance = INFINITY;  ///< and in the one whose impulse response is played
     /// Its first frame is still to come, at full gain.
     bool startsAtOnce;
 };
@@ -44,7 +48,7 @@ struct RenderPair {
     RenderPairSource* findSource(const SourceRenderState& source);
     RenderPairSource* addSource(SourceRenderState& source, float startGain);
     /// Keeps the entry from going stale, and lets its gain glide.
-    void steerSource(RenderPairSource& entry, float gain, uint32_t listenerStamp);
+    void steerSource(RenderPairSource& entry, float gain, float distance, uint32_t listenerStamp);
     /// Cuts the source off without a fade.
     void dropSource(const SourceRenderState& source);
     void dropAllSources();
@@ -68,10 +72,10 @@ struct RenderPair {
     /// Starts the long cross-fade of a pair that plays on, unless it leads there already. True if
     /// the mode's way of rendering has been idle, and so still holds the sound of long ago.
     bool changeMode(Mode newMode);
-    /// After a background half: a new pair that has got its first impulse response goes over to
-    /// convolution. If it is being heard, then by a short cross-fade, since the two direct sounds
-    /// together are a comb filter.
-    void takeUpFirstResponse();
+    /// After a background half: sources that had jumped far away get their full gain, and a new
+    /// pair that has got its first impulse response goes over to convolution. If it is being heard,
+    /// then by a short cross-fade, since the two direct sounds together are a comb filter.
+    void takeUpResponse();
     /// Forgets the sound in the ring, its crossover and the network.
     void resetParametric();
 
@@ -143,6 +147,10 @@ struct RenderPair {
 
 private:
     void removeEntry(uint32_t index);
+    /// After a respawn far away, the response is still that of the near place for a while. With the
+    /// gain that makes up for the distance, the source would burst out.
+    float playableGain(const RenderPairSource& entry) const;
+    float cutGains();
     /// Listens to `signal`, once for each block.
     bool isAtRest();
 

@@ -286,8 +286,9 @@ std::optional<float> Renderer::ListenerUpdate::feed(RenderPair& renderPair, cons
     RenderPairSource* entry = renderPair.findSource(source);
     const bool joins = !entry;
     if (joins) entry = renderPair.addSource(source, listener_.hears(source) ? 0.0f : member.gain);
-    renderPair.steerSource(*entry, member.gain, listener_.stamp);
-    const float before = std::exchange(entry->distance, member.distance);
+    const float before = entry->distance;
+    renderPair.steerSource(*entry, member.gain, member.distance, listener_.stamp);
+    if (update_.isFull) entry->tracedDistance = member.distance;
     return joins ? std::nullopt : std::optional(before - member.distance);
 }
 

@@ -87,6 +87,27 @@ TEST(DelayFilter, FadesOverAfterAJumpHoweverTheBlocksAreCut) {
     }
 }
 
+TEST(DelayFilter, AJumpLowersWhatIsLeftOfTheSoundSoFar) {
+    DelayFilter filter;
+    filter.initialize({1, 960, {.sampleRate = 48000, .maxDelay = 0.2f, .maxDelayRate = 0.005f}});
+    filter.setTarget(0.1f, 0);
+    filter.reset();
+    AudioBuffer buffer;
+    const auto play = [&] {
+        buffer.resize(1, 960);
+        std::fill_n(buffer.channel(0), 960, 1.0f);
+        filter.process(buffer, buffer, 960);
+    };
+    for (int block = 0; block < 20; ++block) play();
+    filter.setTarget(0.01f, 0);
+    filter.jumpToTarget(0.25f);
+    play();
+    EXPECT_FLOAT_EQ(buffer.channel(0)[0], 1.0f);
+    EXPECT_NEAR(buffer.channel(0)[240], 0.625f, 1e-5f); // in the middle of the fade
+    EXPECT_NEAR(buffer.channel(0)[479], 0.25f, 0.01f);
+    EXPECT_FLOAT_EQ(buffer.channel(0)[482], 1.0f);
+}
+
 TEST(DelayFilter, ReadsBandVectorsInBothDirectionsAcrossTheSeam) {
     using BandVector = qeva::math::SIMDArray<float, 12>;
     BandVector ring[10], output[5];

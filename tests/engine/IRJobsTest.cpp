@@ -92,6 +92,31 @@ TEST(HearingByConvolution, IsAsLoudAsPathsAndFadesOverToThem) {
     EXPECT_FALSE(pair.isConvolved());
 }
 
+/// The game attenuates the source, so it is as loud at 50 m as at 3 m.
+TEST(HearingByConvolution, NeverBurstsOutAfterAJump) {
+    ConvolvedScene s;
+    auto* source = s.addSource({0, 0, -3});
+    source->attenuationMode = qevAudioSourceAttenuation_None;
+    auto* listener = s.addListener();
+    // The energy in each 10 ms.
+    const auto hear = [&](int blocks) {
+        std::vector<double> energies;
+        while (blocks--) energies.push_back(energy(s.play(source, listener, sine(480))[0]));
+        return energies;
+    };
+    s.update();
+    const double usual = hear(20).back();
+    for (const float metres : {50, 3}) {
+        source->transform.translation = {0, 0, -metres};
+        s.refreshLightly(0.016f); // the last update is still running
+        EXPECT_THAT(hear(5), testing::Each(testing::Lt(2 * usual))) << metres;
+        s.update(); // the only one
+        const auto after = hear(20);
+        EXPECT_THAT(after, testing::Each(testing::Lt(2 * usual))) << metres;
+        EXPECT_NEAR(after.back(), usual, 0.05 * usual) << metres;
+    }
+}
+
 TEST(HearingByConvolution, RingsOutWhenTheSourceHasGoneAndPlaysNoOldSoundOnItsReturn) {
     ConvolvedScene s;
     s.setProperty(qevAudioContextProperty_QualityScale, 0.1f);
