@@ -6,22 +6,55 @@
 
 namespace qeva {
 
+namespace {
+
+using math::Vector4;
+
+/// Whether no surface lies between them.
+bool isFree(Vector4 from, Vector4 to, const PropagationScene& scene) {
+    math::GeometryRay ray;
+    ray.origin = from;
+    ray.tMin = scene.rayOffset();
+    ray.tMax = distance(from, to);
+    if (!(ray.tMax > 0.0f)) return true;
+    ray.direction = (to - from) / ray.tMax;
+    return !scene.traceAnyHit(ray);
+}
+
+/// A little nearer to a place in front of the wall that it lies on: there it sees only one side.
+Vector4 offWall(Vector4 point, Vector4 place) { return point + (place - point) * 0.1f; }
+
+} // namespace
+
 float RoomBox::retention(float dt) { return std::pow(0.01f, dt / tuning::roomBoxResponseTime); }
 
 void RoomBox::update(const PropagationTransducer& transducer, const PropagationScene& scene,
-                     math::RandomFloats& random, float retention) {
+                     math::RandomFloats& random, float retention, const RoomBox* listener,
+                     bool full) {
+    const bool hasSides = listener && !transducer.shape && transducer.radius > 0.0f;
+    // It takes more rays than all else here.
+    const bool looksForSide = hasSides && (filled_ == 0 || (full && random.next() < 0.25f));
+    centre_ = transducer.worldCenter();
     do {
         const RayStart start = sampleStratified(transducer, stratum_, random);
-        addPoint(start.position);
         math::GeometryRay ray;
         ray.origin = start.position;
         ray.direction = start.direction;
         ray.tMin = scene.rayOffset();
-        if (scene.traceFirstHit(ray)) addPoint(start.position + start.direction * ray.tMax);
+        if (hasSides && heardSide_ &&
+            !(looksForSide && isOnHeardSide(start.position, *listener, scene, random)))
+            ray.origin = centre_ + *heardSide_;
+        const bool hasHit = scene.traceFirstHit(ray);
+        const Vector4 end = hasHit ? ray.origin + ray.direction * ray.tMax : ray.origin;
+
+        if (looksForSide && !heardSide_ && isHeard(ray.origin, end, *listener, scene, random))
+            beginOnSide(ray.origin);
+        addPoint(ray.origin);
+        if (hasHit) addPoint(end);
     } while (filled_ < pointCount);
 
     // Two boxes side by side, so that no comparison waits for the one before it.
-    math::Range<math::Vector4> reached = math::emptyBox(), odd = reached;
+    math::Range<Vector4> reached = math::emptyBox(), odd = reached;
     for (uint32_t i = 0; i < pointCount; i += 2) {
         grow(reached, {points_[i], points_[i]});
         grow(odd, {points_[i + 1], points_[i + 1]});
@@ -33,7 +66,42 @@ void RoomBox::update(const PropagationTransducer& transducer, const PropagationS
     box.max += (reached.max - box.max) * (1.0f - retention);
 }
 
-void RoomBox::addPoint(math::Vector4 point) {
+/// Whether a ray's origin is in sight, or gets to the listener by way of two walls.
+bool RoomBox::isHeard(Vector4 origin, Vector4 end, const RoomBox& listener,
+                      const PropagationScene& scene, math::RandomFloats& random) const {
+    return isFree(listener.centre_, origin, scene) ||
+           isFree(offWall(listener.anyPoint(random), listener.centre_), offWall(end, origin),
+                  scene);
+}
+
+/// Whether it is in one room with the last ray's origin. If not, but in sight, the listener has
+/// come round to the other side.
+bool RoomBox::isOnHeardSide(Vector4 origin, const RoomBox& listener, const PropagationScene& scene,
+                            math::RandomFloats& random) {
+    const Vector4 latest = centre_ + *heardSide_;
+    const auto seesOrigin = [&](Vector4 point) {
+        return isFree(offWall(point, latest), origin, scene);
+    };
+    if (!seesOrigin(latest) && !seesOrigin(anyPoint(random))) {
+        if (!isFree(listener.centre_, origin, scene)) {
+            if (++strayCount_ == 20) heardSide_.reset(); // that side has moved into a wall
+            return !heardSide_;
+        }
+        if (std::none_of(points_, points_ + filled_, seesOrigin)) beginOnSide(origin);
+    }
+    heardSide_ = origin - centre_;
+    strayCount_ = 0;
+    return true;
+}
+
+void RoomBox::beginOnSide(Vector4 origin) {
+    heardSide_ = origin - centre_;
+    strayCount_ = 0;
+    filled_ = next_ = 0;
+    box = {};
+}
+
+void RoomBox::addPoint(Vector4 point) {
     points_[next_] = point;
     next_ = next_ + 1 == pointCount ? 0 : next_ + 1;
     filled_ = std::min(filled_ + 1, pointCount);

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "geometry/Range.h"
 #include "math/Random.h"
 
@@ -17,8 +19,13 @@ public:
     static float retention(float dt);
 
     /// Casts 20 to 40 rays the first time, and one ever after.
+    ///
+    /// The sphere of a door's sound reaches through the door, and that of a footstep through the
+    /// floor. If it is given the listener's room, the source lies on the side that is heard there.
+    /// Only full updates look for that side, since it takes more rays.
     void update(const PropagationTransducer& transducer, const PropagationScene& scene,
-                math::RandomFloats& random, float retention);
+                math::RandomFloats& random, float retention, const RoomBox* listener = nullptr,
+                bool full = true);
 
     /// All zeros stand for no estimate.
     math::Range<math::Vector4> box;
@@ -26,13 +33,26 @@ public:
 private:
     static constexpr uint32_t pointCount = 40;
 
+    bool isHeard(math::Vector4 origin, math::Vector4 end, const RoomBox& listener,
+                 const PropagationScene& scene, math::RandomFloats& random) const;
+    bool isOnHeardSide(math::Vector4 origin, const RoomBox& listener, const PropagationScene& scene,
+                       math::RandomFloats& random);
+    void beginOnSide(math::Vector4 origin);
     void addPoint(math::Vector4 point);
+    math::Vector4 anyPoint(math::RandomFloats& random) const {
+        return points_[uint32_t(random.next() * float(filled_))];
+    }
 
     /// A ring of the rays' origins and hits.
     math::Vector4 points_[pointCount];
     uint32_t next_ = 0;
     uint32_t filled_ = 0;
     uint32_t stratum_ = 0;
+
+    math::Vector4 centre_; ///< the transducer's
+    /// From there to the last ray's origin on the side that is heard, once that is known.
+    std::optional<math::Vector4> heardSide_;
+    uint32_t strayCount_ = 0; ///< origins elsewhere since then
 };
 
 } // namespace qeva

@@ -10,10 +10,14 @@ void updateRoomAABBs(const PairUpdate& update, math::RandomFloats& random) {
     const PropagationScene& scene = update.scene;
     const float retention =
         RoomBox::retention(update.full ? scene.settings.stepOrInterval(update.dt) : update.dt);
-    for (SceneSourceData* source : update.sources.current())
-        source->room.update(scene.sources[source->recordIndex], scene, random, retention);
     for (SceneListenerData* listener : update.listeners.current())
         listener->room.update(scene.listeners[listener->recordIndex], scene, random, retention);
+    // A source has one room for all listeners. Where they disagree, the first decides.
+    const auto& listeners = update.listeners.current();
+    const RoomBox* listenersRoom = listeners.isEmpty() ? nullptr : &listeners[0]->room;
+    for (SceneSourceData* source : update.sources.current())
+        source->room.update(scene.sources[source->recordIndex], scene, random, retention,
+                            listenersRoom, update.full);
 }
 
 } // namespace

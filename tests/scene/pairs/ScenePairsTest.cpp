@@ -88,6 +88,30 @@ TEST_F(Pairs, RoomBoxesFindTheWallsAndFollowSlowlyUnlessTheSourceJumps) {
     EXPECT_NEAR(box.max.x(), 105, 1e-3f);
 }
 
+/// As that of a door's sound does, or that of a footstep on a sheet.
+TEST_F(Pairs, ASphereThatReachesThroughAWallIsInTheRoomWhereItIsHeard) {
+    addMesh(meshes::box({-5, -2, -5}, {5, 2, 5}));
+    addMesh(meshes::quad({-5, -2, 0}, {5, -2, 0}, {5, 2, 0}, {-5, 2, 0}));
+    // It hides the source from a listener in the corner.
+    addMesh(meshes::quad({-2, -2, 0}, {-2, 2, 0}, {-2, 2, 3}, {-2, -2, 3}));
+    GeometricAudioListener* listener = addListener();
+    // The second is in a closed mesh of its own.
+    addCube(0.3f, {2, 0, 2});
+    const std::pair<GeometricAudioSource*, bool> sources[] = {
+        {addSource({0, 0, 0.003f}, 0.3f), true}, {addSource({2, 0, 2}, 0.3f), false}};
+    for (const Vector4 place : {Vector4(1, 0, 3), Vector4(-4, 0, 1), Vector4(1, 0, -3)}) {
+        listener->transform.translation = place;
+        updateTimes(100);
+        for (const auto& [source, isInWall] : sources) {
+            SCOPED_TRACE(testing::Message() << place.x() << ", " << place.z() << ", " << isInWall);
+            const math::Range<Vector4>& box = entryOf(source).room.box;
+            const bool isAhead = isInWall && place.z() < 0;
+            EXPECT_NEAR(box.min.z(), isAhead ? -4 : 0, isAhead ? 1 : 0.1f);
+            EXPECT_NEAR(box.max.z(), isAhead ? 0 : 4, isAhead ? 0.1f : 1);
+        }
+    }
+}
+
 // --- Clusters ---
 
 TEST_F(Pairs, ASourceThatFitsTwoClustersStaysInOne) {
@@ -706,7 +730,7 @@ TEST(HeardPairs, NeverLendAHiddenSourceTheDirectPathOfItsNeighbourAfterAJump) {
         for (const Vector4 from : {outside, whereBothAreInSight}) {
             BesideAScreen s(isHiddenFirst);
             s.listener->transform.translation = from;
-            s.hear(s.hidden, 5);
+            s.hear(s.hidden, 20);
             ASSERT_EQ(s.livePairs(), 1u);
             s.listener->transform.translation = {};
             s.hear(s.hidden, 1); // what was in sight fades out
