@@ -202,7 +202,7 @@ void RenderPair::mixInputs(uint32_t listenerStamp, size_t frames) {
     if (couldOverflow(signal.channel(0), frames)) signal.silence(1, frames);
 }
 
-bool RenderPair::isAtRest() {
+bool RenderPair::isIdle() {
     if (!isSilent(signal.channel(0), signal.frames())) {
         silentTails_ = 0.0f;
         holdsSound_ = true;
@@ -216,7 +216,7 @@ bool RenderPair::isAtRest() {
 }
 
 void RenderPair::renderParametric(AudioBuffer& field, PathRenderer::Scratch& scratch) {
-    if (isAtRest()) {
+    if (isIdle()) {
         pathRenderer.skip(signal.frames());
         reverb.parameters().gains.skip(signal.frames());
         return;

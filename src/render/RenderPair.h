@@ -152,7 +152,7 @@ private:
     float playableGain(const RenderPairSource& entry) const;
     float cutGains();
     /// Listens to `signal`, once for each block.
-    bool isAtRest();
+    bool isIdle();
 
     /// How many times the pair could have rung out since its last sound. Seconds wouldn't do: a
     /// listener may leave a hall that still rings for a dry room, and come back.

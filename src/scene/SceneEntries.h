@@ -22,8 +22,9 @@ struct SceneTransducerData {
 
     RoomBox room;
 
-    /// Its centre in the last full update, and how far it moved in each second before that.
-    math::Vector4 place = NAN, velocity;
+    /// Its centre in the last full update, and how far it moved in each second before that,
+    /// whatever velocity the application reports.
+    math::Vector4 place = NAN, observedVelocity;
     /// That was much like the way before it. So it may be a flight, and not two jumps in a row.
     bool isUnderWay = false;
     /// Since then it has moved farther than anything travels: by a respawn or a camera cut.

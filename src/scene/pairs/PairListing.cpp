@@ -13,9 +13,10 @@ constexpr float restSpeed = 0.3f;
 
 /// What travels together is at rest: the hum of a cabin must not waver.
 bool isAtRest(const PairUpdate& update, const PropagationPair& pair) {
-    const math::Vector4 velocity = update.listeners.find(pair.listenerId)->velocity;
+    const math::Vector4 velocity = update.listeners.find(pair.listenerId)->observedVelocity;
     return std::ranges::all_of(pair.sources, [&](const PairSource& member) {
-        const float speed = length(member.data->velocity - velocity) * update.scene.unitScale;
+        const float speed =
+            length(member.data->observedVelocity - velocity) * update.scene.unitScale;
         return speed < restSpeed;
     });
 }

@@ -32,7 +32,8 @@ void ScenePairs::findJumps(const PairUpdate& update, const PropagationScene& bac
     const float step = scene.settings.stepOrInterval(seconds);
     const float limit = tuning::leastJump + tuning::fastestRide * step;
     const auto look = [&](SceneTransducerData& entry, const PropagationTransducer& transducer) {
-        const math::Vector4 place = transducer.worldCenter(), expected = entry.velocity * step;
+        const math::Vector4 place = transducer.worldCenter(),
+                            expected = entry.observedVelocity * step;
         if (std::isnan(entry.place.x())) entry.place = place; // a new one hasn't moved yet
         math::Vector4 way = place - entry.place;
         // The first object may have moved alone.
@@ -46,7 +47,7 @@ void ScenePairs::findJumps(const PairUpdate& update, const PropagationScene& bac
         entry.place = place;
         // What stands still while no time passes flies on after the pause.
         if (update.dt > 0.0f || length(way) > 0.0f) {
-            entry.velocity = step > 0.0f ? way / step : math::Vector4();
+            entry.observedVelocity = step > 0.0f ? way / step : math::Vector4();
             entry.isUnderWay = goesOn;
         }
         // The room would describe the last place for seconds.
