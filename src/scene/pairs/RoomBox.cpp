@@ -33,7 +33,7 @@ void RoomBox::update(const PropagationTransducer& transducer, const PropagationS
                      bool full) {
     const bool hasSides = listener && !transducer.shape && transducer.radius > 0.0f;
     // It takes more rays than all else here.
-    const bool looksForSide = hasSides && (filled_ == 0 || (full && random.next() < 0.25f));
+    bool looksForSide = hasSides && (filled_ == 0 || (full && random.next() < 0.25f));
     centre_ = transducer.worldCenter();
     do {
         const RayStart start = sampleStratified(transducer, stratum_, random);
@@ -49,6 +49,9 @@ void RoomBox::update(const PropagationTransducer& transducer, const PropagationS
 
         if (looksForSide && !heardSide_ && isHeard(ray.origin, end, *listener, scene, random))
             beginOnSide(ray.origin);
+        // Once is enough. A listener who looks along a wall sees both sides, and each would begin
+        // the box anew, for ever.
+        looksForSide &= !heardSide_;
         addPoint(ray.origin);
         if (hasHit) addPoint(end);
     } while (filled_ < pointCount);

@@ -112,6 +112,15 @@ TEST_F(Pairs, ASphereThatReachesThroughAWallIsInTheRoomWhereItIsHeard) {
     }
 }
 
+TEST_F(Pairs, ASphereInALoneWallIsOnOneSideThoughBothAreInSight) {
+    addMesh(meshes::box({-2, -2, -0.1f}, {2, 2, 0.1f}));
+    const GeometricAudioSource* source = addSource({}, 0.3f);
+    addListener()->transform.translation = {10, 0, 0};
+    update();
+    const math::Range<Vector4>& box = entryOf(source).room.box;
+    EXPECT_TRUE(box.min.z() >= 0.1f || box.max.z() <= -0.1f) << box.min.z() << ", " << box.max.z();
+}
+
 // --- Clusters ---
 
 TEST_F(Pairs, ASourceThatFitsTwoClustersStaysInOne) {
