@@ -90,8 +90,10 @@ std::optional<Renderer::InstanceID> Renderer::updatePairAsync(ListenerRenderStat
             const InstanceID target{listener.convolutionContextOf(*renderPair),
                                     renderPair->convolutionInstance};
             // A new pair waits with its change until the response is there.
-            if (renderPair->start == RenderPair::Start::over && renderPair->changeMode(pair.mode))
+            if (renderPair->start == RenderPair::Start::over && renderPair->changeMode(pair.mode)) {
                 convolution_.resetInput(target.context, target.instance);
+                renderPair->expectResponse();
+            }
             return target;
         }
     }

@@ -72,6 +72,10 @@ struct RenderPair {
     /// Starts the long cross-fade of a pair that plays on, unless it leads there already. True if
     /// the mode's way of rendering has been idle, and so still holds the sound of long ago.
     bool changeMode(Mode newMode);
+    /// Convolution begins anew: its response will be there before it is heard.
+    void expectResponse() {
+        for (RenderPairSource& entry : sources) entry.heardDistance = entry.tracedDistance;
+    }
     /// After a background half: sources that had jumped far away get their full gain, and a new
     /// pair that has got its first impulse response goes over to convolution. If it is being heard,
     /// then by a short cross-fade, since the two direct sounds together are a comb filter.

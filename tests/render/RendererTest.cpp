@@ -231,6 +231,22 @@ TEST(Renderer, CrossFadesBetweenModes) {
     EXPECT_NEAR(gainAfter(s, 0.5f), 1, 0.01f);
 }
 
+/// Its gain makes up for the distance, which the paths know at once.
+TEST(Renderer, KeepsTheLevelOfASourceThatJumpsAwayAsItGoesOverToConvolution) {
+    HandMadeScene s;
+    PropagationPair& pair = s.addPair();
+    s.setDirect(pair, 1, ahead, 0);
+    s.scene.sources[0].attenuationMode = qevAudioSourceAttenuation_None;
+    pair.directIR.minDistance = 3;
+    s.update();
+    pair.directIR.minDistance = 50;
+    s.updateSync();
+    pair.mode = Mode::partitioned;
+    s.renderer.updateAsync(s.scene);
+    s.updateSync(false); // while the response is built
+    EXPECT_NEAR(gainAfter(s, 0.1f), 0.9f * 50, 0.1f);
+}
+
 TEST(Renderer, TakesANewPairToConvolutionAtOnceUnlessAReadHasComeFirst) {
     for (const bool isReadDuringTheBuild : {false, true}) {
         HandMadeScene s;
