@@ -299,7 +299,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetSourceDirectivityEnabled(qevAudioContex
 enum {
     /* The application has already attenuated the input. The reverb send undoes that as if it had
      * followed qevAudio_SetAudioSourceRange: the default box lies 10 dB above a sound from 10 m
-     * away, and 30 dB above one from 100 m, however loud that still is. If you can, let the engine
+     * away, and 30 dB above one from 100 m, however that was attenuated. If you can, let the engine
      * attenuate: then far sounds are no louder in the box than near ones. */
     qevAudioSoundAttenuation_None = 0,
     /* The engine attenuates it, as qevAudio_SetAudioSourceRange says: with the default range by
@@ -327,7 +327,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceAttenuationMode(qevAudioCont
  * qevAudio_SetAudioReverbSendLevel.
  *
  * A traced room fades faster beyond `rangeMin`: if that is 10 m, by 21 dB up to 25 m, where the
- * sound itself loses 5 dB. So give loud sounds a higher `scale` of attenuation instead. */
+ * sound itself loses 5 dB. So make a sound louder by the `scale` of its attenuation, and not by
+ * `rangeMin`. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRange(qevAudioContext_* context, int32_t sound,
                                                           float rangeMin, float rangeMax);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRange(qevAudioContext_* context, int32_t sound,
@@ -353,7 +354,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioReverbSendLevel(qevAudioContext_* 
 
 /* The near field: metres, whatever the unit scale, within which the head shadows a source more; by
  * default 1. The reverb send falls in there too: by 14 dB at 0.5 m, and by 45 dB at 0.15 m. So a
- * metre given as 31 units of 3.2 cm takes 60 dB from the room of a sound 1 m away.
+ * distance of 31, meant as a metre in units of 3.2 cm, takes 60 dB from the room of a sound 1 m
+ * away.
  *
  * 0 turns the near field off. That is right for the player's own voice or gun, which would
  * otherwise fall silent on one ear as the head moves, and for a sound whose radius the listener may
