@@ -93,27 +93,35 @@ TEST(HearingByConvolution, IsAsLoudAsPathsAndFadesOverToThem) {
 }
 
 /// The game attenuates the source, so it is as loud at 50 m as at 3 m.
-TEST(HearingByConvolution, NeverBurstsOutAfterAJump) {
-    ConvolvedScene s;
-    auto* source = s.addSource({0, 0, -3});
-    source->attenuationMode = qevAudioSourceAttenuation_None;
-    auto* listener = s.addListener();
-    // The energy in each 10 ms.
-    const auto hear = [&](int blocks) {
-        std::vector<double> energies;
-        while (blocks--) energies.push_back(energy(s.play(source, listener, sine(480))[0]));
-        return energies;
-    };
-    s.update();
-    const double usual = hear(20).back();
-    for (const float metres : {50, 3}) {
-        source->transform.translation = {0, 0, -metres};
-        s.refreshLightly(0.016f); // the last update is still running
-        EXPECT_THAT(hear(5), testing::Each(testing::Lt(2 * usual))) << metres;
-        s.update(); // the only one
-        const auto after = hear(20);
-        EXPECT_THAT(after, testing::Each(testing::Lt(2 * usual))) << metres;
-        EXPECT_NEAR(after.back(), usual, 0.05 * usual) << metres;
+TEST(HearingByConvolution, NeverBurstsOutAfterAJumpNorDoPaths) {
+    constexpr uint32_t delay = qevAudioSourceFlag_PropagationDelay;
+    for (const auto& [isConvolved, clearedFlag] :
+         {std::pair(true, 0u), {false, 0u}, {true, delay}, {false, delay}}) {
+        SCOPED_TRACE(testing::Message() << isConvolved << " " << clearedFlag);
+        ConvolvedScene s;
+        s.setFlag(qevAudioContextFlag_PartitionedIR, isConvolved);
+        auto* source = s.addSource({0, 0, -3});
+        source->attenuationMode = qevAudioSourceAttenuation_None;
+        source->flags &= ~clearedFlag;
+        auto* listener = s.addListener();
+        // The energy in each 10 ms.
+        const auto hear = [&](int blocks) {
+            std::vector<double> energies;
+            while (blocks--) energies.push_back(energy(s.play(source, listener, sine(480))[0]));
+            return energies;
+        };
+        s.update();
+        const double usual = hear(20).back();
+        for (const float metres : {50, 3}) {
+            source->transform.translation = {0, 0, -metres};
+            s.refreshLightly(0.016f); // the last update is still running
+            // Paths without a delay swell by 5 dB before the new gain meets the new path.
+            EXPECT_THAT(hear(5), testing::Each(testing::Lt(4 * usual))) << metres;
+            s.update(); // the only one
+            const auto after = hear(20);
+            EXPECT_THAT(after, testing::Each(testing::Lt(2 * usual))) << metres;
+            EXPECT_NEAR(after.back(), usual, 0.05 * usual) << metres;
+        }
     }
 }
 
