@@ -99,7 +99,7 @@ TEST_F(Pairs, ASphereThatReachesThroughAWallIsInTheRoomWhereItIsHeard) {
     addCube(0.3f, {2, 0, 2});
     const std::pair<GeometricAudioSource*, bool> sources[] = {
         {addSource({0, 0, 0.003f}, 0.3f), true}, {addSource({2, 0, 2}, 0.3f), false}};
-    for (const Vector4 place : {Vector4(1, 0, 3), Vector4(-4, 0, 1), Vector4(1, 0, -3)}) {
+    for (const Vector4 place : {Vector4(-4, 0, 1), Vector4(1, 0, 3), Vector4(1, 0, -3)}) {
         listener->transform.translation = place;
         updateTimes(100);
         for (const auto& [source, isInWall] : sources) {
