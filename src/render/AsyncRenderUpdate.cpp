@@ -75,7 +75,8 @@ std::optional<Renderer::InstanceID> Renderer::updatePairAsync(ListenerRenderStat
         RenderPair* renderPair = listener.findRenderPair(pair);
         if (!renderPair) return {};
         // After a jump, what still fades out would play the last place on.
-        if (pair.updateCount == 1)
+        renderPair->isJumpTraced = pair.updateCount == 1;
+        if (renderPair->isJumpTraced)
             renderPair->fadeToMode(renderPair->targetMode, tuning::sourceGainFallTime);
 
         if (reverberation) {
@@ -90,10 +91,8 @@ std::optional<Renderer::InstanceID> Renderer::updatePairAsync(ListenerRenderStat
             const InstanceID target{listener.convolutionContextOf(*renderPair),
                                     renderPair->convolutionInstance};
             // A new pair waits with its change until the response is there.
-            if (renderPair->start == RenderPair::Start::over && renderPair->changeMode(pair.mode)) {
+            if (renderPair->start == RenderPair::Start::over && renderPair->changeMode(pair.mode))
                 convolution_.resetInput(target.context, target.instance);
-                renderPair->expectResponse();
-            }
             return target;
         }
     }

@@ -25,9 +25,6 @@ bool isSilent(const float* samples, size_t count) {
     return !sounding;
 }
 
-/// The distance law of traced sound, for which a source's gain makes up.
-float lossOver(float metres) { return std::sqrt(1.0f + metres * metres); }
-
 } // namespace
 
 RenderPair::RenderPair(const RenderFormat& format, float sampleRate, size_t outputChannelCount)
@@ -61,23 +58,22 @@ RenderPairSource* RenderPair::addSource(SourceRenderState& source, float startGa
     return sources.addNew(entry);
 }
 
-void RenderPair::steerSource(RenderPairSource& entry, float gain, float distance,
-                             uint32_t listenerStamp) {
+void RenderPair::steerSource(RenderPairSource& entry, float gain, uint32_t listenerStamp) {
     entry.stamp = listenerStamp;
-    entry.fullGain = gain;
-    const float before = std::exchange(entry.distance, distance);
-    // The response of the near place must not meet the gain of the far one.
-    if (lossOver(distance) < 0.5f * lossOver(before))
-        entry.gain.rampTo(playableGain(entry), tuning::sourceGainCutTime, sampleRate);
-    else
-        entry.gain.steerTo(playableGain(entry), tuning::sourceGainRiseTime,
-                           tuning::sourceGainFallTime, sampleRate);
+    entry.wantedGain = gain;
+    entry.gain.steerTo(std::min(gain, entry.gainLimit), tuning::sourceGainRiseTime,
+                       tuning::sourceGainFallTime, sampleRate);
 }
 
-float RenderPair::playableGain(const RenderPairSource& entry) const {
-    const float nearest = std::min(entry.heardDistance, entry.tracedDistance);
-    const float share = lossOver(nearest) / lossOver(entry.distance);
-    return isConvolved() && share < 0.5f ? share * entry.fullGain : entry.fullGain;
+void RenderPair::steerAfterJump(RenderPairSource& entry, float gain, bool isNearer,
+                                uint32_t listenerStamp) {
+    isJumpTraced = false;
+    // One that was out of range has nothing to keep.
+    if (!isNearer && isConvolved() && entry.gain.target() > 0.0f)
+        entry.gainLimit = entry.gain.target();
+    steerSource(entry, gain, listenerStamp);
+    // The gain of the far place must not meet the response of the near one.
+    if (isNearer) entry.gain.rampTo(entry.gain.target(), tuning::sourceGainCutTime, sampleRate);
 }
 
 void RenderPair::dropSource(const SourceRenderState& source) {
@@ -146,11 +142,10 @@ bool RenderPair::changeMode(Mode newMode) {
 
 void RenderPair::takeUpResponse() {
     for (RenderPairSource& entry : sources) {
-        const float before = playableGain(entry);
-        entry.heardDistance = entry.tracedDistance;
-        const float gain = playableGain(entry);
-        if (gain > before && entry.gain.target() != 0.0f) // a stale one goes on fading out
-            entry.gain.rampTo(gain, tuning::sourceGainReturnTime, sampleRate);
+        if (!isJumpTraced || entry.gainLimit == FLT_MAX) continue;
+        entry.gainLimit = FLT_MAX;
+        if (entry.gain.target() > 0.0f) // a stale one goes on fading out
+            entry.gain.rampTo(entry.wantedGain, tuning::sourceGainReturnTime, sampleRate);
     }
     if (start == Start::over || convolutionInstance == Convolution::none || hasRungOut) return;
     const float seconds = start == Start::heard ? tuning::firstResponseFadeTime : 0.0f;

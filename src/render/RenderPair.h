@@ -1,7 +1,6 @@
 #pragma once
 
 #include <cfloat>
-#include <cmath>
 
 #include "dsp/DelayFilter.h"
 #include "dsp/convolution/Convolution.h"
@@ -23,10 +22,9 @@ struct RenderPairSource {
     GainRamp gain;
     /// The listener's when an update last found the source in this pair.
     uint32_t stamp = 0;
-    float fullGain = 0.0f;           ///< as that update wants it
-    float distance = 0.0f;           ///< metres from the listener in that update,
-    float tracedDistance = INFINITY; ///< in the last full one,
-    float heardDistance = INFINITY;  ///< and in the one whose impulse response is played
+    float distance = 0.0f;     ///< metres from the listener, in that update
+    float wantedGain = 0.0f;   ///< by that update
+    float gainLimit = FLT_MAX; ///< until the response of a farther place is there
     /// Its first frame is still to come, at full gain.
     bool startsAtOnce;
 };
@@ -48,7 +46,11 @@ struct RenderPair {
     RenderPairSource* findSource(const SourceRenderState& source);
     RenderPairSource* addSource(SourceRenderState& source, float startGain);
     /// Keeps the entry from going stale, and lets its gain glide.
-    void steerSource(RenderPairSource& entry, float gain, float distance, uint32_t listenerStamp);
+    void steerSource(RenderPairSource& entry, float gain, uint32_t listenerStamp);
+    /// The same after a respawn or a camera cut. The gain makes up for the distance, but the
+    /// impulse response is still that of the last place: by that of a near one, a source that is
+    /// far away now would burst out. So its gain rises once the new response is there.
+    void steerAfterJump(RenderPairSource& entry, float gain, bool isNearer, uint32_t listenerStamp);
     /// Cuts the source off without a fade.
     void dropSource(const SourceRenderState& source);
     void dropAllSources();
@@ -72,11 +74,7 @@ struct RenderPair {
     /// Starts the long cross-fade of a pair that plays on, unless it leads there already. True if
     /// the mode's way of rendering has been idle, and so still holds the sound of long ago.
     bool changeMode(Mode newMode);
-    /// Convolution begins anew: its response will be there before it is heard.
-    void expectResponse() {
-        for (RenderPairSource& entry : sources) entry.heardDistance = entry.tracedDistance;
-    }
-    /// After a background half: sources that had jumped far away get their full gain, and a new
+    /// After a background half: sources that had jumped away get the gain that they want, and a new
     /// pair that has got its first impulse response goes over to convolution. If it is being heard,
     /// then by a short cross-fade, since the two direct sounds together are a comb filter.
     void takeUpResponse();
@@ -134,6 +132,8 @@ struct RenderPair {
     /// Convolution is silent until a background half has built an impulse response. So a new pair
     /// is parametric, with its direct path alone, until its first background half is done with it.
     enum class Start { unheard, heard, over } start = Start::unheard;
+    /// The running background half, or the last one, is the first since a jump.
+    bool isJumpTraced = false;
     /// Where the running cross-fade leads, or the last one has ended.
     Mode targetMode = Mode::binned;
 
@@ -151,9 +151,6 @@ struct RenderPair {
 
 private:
     void removeEntry(uint32_t index);
-    /// After a respawn far away, the response is still that of the near place for a while. With the
-    /// gain that makes up for the distance, the source would burst out.
-    float playableGain(const RenderPairSource& entry) const;
     float cutGains();
     /// Listens to `signal`, once for each block.
     bool isIdle();

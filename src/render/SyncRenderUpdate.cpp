@@ -90,7 +90,7 @@ private:
     void handOverListener();
     void findSourceStates();
     void handOverPair(size_t index, std::span<const Member> members);
-    std::optional<float> feed(RenderPair& renderPair, const Member& member);
+    std::optional<float> feed(RenderPair& renderPair, const Member& member, bool pairHasJumped);
     void setEarResponses();
 
     Renderer& renderer_;
@@ -255,7 +255,7 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
     float least = FLT_MAX, most = -FLT_MAX, sum = 0.0f, stayed = 0.0f;
     for (const Member& member : members) {
         if (!member.state) continue;
-        if (const auto approach = feed(renderPair, member)) {
+        if (const auto approach = feed(renderPair, member, clusters_[index].hasJumped)) {
             least = std::min(least, *approach);
             most = std::max(most, *approach);
             sum += *approach;
@@ -281,15 +281,18 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
 /// A new sound keeps its attack. One that comes from another pair of this listener fades in, as it
 /// fades out there. Returns by how many metres the source has come nearer, unless it has just
 /// joined.
-std::optional<float> Renderer::ListenerUpdate::feed(RenderPair& renderPair, const Member& member) {
+std::optional<float> Renderer::ListenerUpdate::feed(RenderPair& renderPair, const Member& member,
+                                                    bool pairHasJumped) {
     SourceRenderState& source = *member.state;
     RenderPairSource* entry = renderPair.findSource(source);
     const bool joins = !entry;
     if (joins) entry = renderPair.addSource(source, listener_.hears(source) ? 0.0f : member.gain);
-    const float before = entry->distance;
-    renderPair.steerSource(*entry, member.gain, member.distance, listener_.stamp);
-    if (update_.isFull) entry->tracedDistance = member.distance;
-    return joins ? std::nullopt : std::optional(before - member.distance);
+    const float approach = std::exchange(entry->distance, member.distance) - member.distance;
+    if (pairHasJumped && !joins)
+        renderPair.steerAfterJump(*entry, member.gain, approach > 0.0f, listener_.stamp);
+    else
+        renderPair.steerSource(*entry, member.gain, listener_.stamp);
+    return joins ? std::nullopt : std::optional(approach);
 }
 
 /// The impulse responses from each harmonic to the two ears, which are the HRTF's first channels.

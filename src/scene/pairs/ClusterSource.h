@@ -18,6 +18,9 @@ struct ClusterSource {
     /// For single reflections, in seconds: longer in a search for late echoes.
     float maxEchoTime = 0;
 
+    /// Since the last full update, as `PairUpdate` tells it.
+    bool hasJumped = false;
+
     /// Its run in the scene's `clusterMembers`. Only a light refresh can leave it empty.
     uint32_t firstMember = 0;
     uint32_t memberCount = 0;

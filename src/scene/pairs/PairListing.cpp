@@ -45,7 +45,8 @@ bool hasNoReflections(const PropagationPair& pair) {
 void addClusterSource(const PairUpdate& update, const PropagationPair& pair, float pathTime,
                       float echoTime) {
     PropagationScene& scene = update.scene;
-    ClusterSource cluster{.firstMember = scene.clusterMembers.size(),
+    ClusterSource cluster{.hasJumped = update.hasJumped(pair),
+                          .firstMember = scene.clusterMembers.size(),
                           .memberCount = pair.sources.size()};
     for (const PairSource& member : pair.sources) {
         scene.clusterMembers.addNew(member.data->recordIndex);
