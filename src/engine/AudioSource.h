@@ -1,11 +1,13 @@
 #pragma once
 
+#include <atomic>
 #include <cfloat>
 
 #include "engine/AudioTransducer.h"
 #include "engine/HRTFCache.h"
 #include "engine/OwnDirectIRs.h"
 #include "scene/Directivity.h"
+#include "scene/Tuning.h"
 
 namespace qeva {
 
@@ -36,6 +38,10 @@ struct GeometricAudioSource : AudioSource {
     uint32_t id;
     uint32_t poolIndex = 0;
     uint32_t renderState = ~uint32_t(0); ///< its index in the `Renderer`
+
+    /// Since the last update, as the audio thread tells.
+    mutable std::atomic<bool> hasSounded = false;
+    uint32_t quietUpdates = tuning::quietUpdates; ///< in a row, and no more than that
 
     HRTFCache<InternalDTF>::Slot directivitySlot;
     OwnDirectIRs directIRs;

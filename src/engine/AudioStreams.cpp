@@ -47,8 +47,8 @@ bool GeometricAudioContext::writeSourceAudio(const WeakAudioBuffer* buffers, siz
     for (const WeakAudioBuffer& buffer : std::span(buffers, count)) {
         const auto* source = ownerOf<GeometricAudioSource>(buffer, this);
         if (!source) continue;
-        if (SourceRenderState* state = renderer_.findSource(source->renderState))
-            state->write(buffer);
+        SourceRenderState* state = renderer_.findSource(source->renderState);
+        if (state && state->write(buffer)) source->hasSounded = true;
     }
     return true;
 }

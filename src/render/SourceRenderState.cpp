@@ -24,7 +24,7 @@ SourceRenderState::SourceRenderState(uint32_t generation) : generation(generatio
     block_.resize(1, 0);
 }
 
-void SourceRenderState::write(const WeakAudioBuffer& input) {
+bool SourceRenderState::write(const WeakAudioBuffer& input) {
     dropBlock();
     const size_t frames = input.frames;
     block_.silence(1, frames);
@@ -43,6 +43,7 @@ void SourceRenderState::write(const WeakAudioBuffer& input) {
         for (size_t n = 0; n < frames; ++n) mono[n] *= share;
     }
     if (!areFinite(mono, frames)) std::fill_n(mono, frames, 0.0f);
+    return std::any_of(mono, mono + frames, [](float sample) { return sample != 0.0f; });
 }
 
 void SourceRenderState::dropBlock() {

@@ -26,8 +26,8 @@ public:
 
     /// Keeps the mean of the channels. A block with a sample that isn't finite counts as silence:
     /// it would ring on for ever. Allocates only for a block longer than `tuning::maxBlockFrames`
-    /// and than any before.
-    void write(const WeakAudioBuffer& input);
+    /// and than any before. Returns false for silence.
+    bool write(const WeakAudioBuffer& input);
     /// As if an empty block had been written.
     void dropBlock();
 

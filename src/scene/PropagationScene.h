@@ -116,11 +116,13 @@ public:
     std::span<const uint32_t> members(const ClusterSource& cluster) const {
         return {clusterMembers.data() + cluster.firstMember, cluster.memberCount};
     }
-    /// Each as likely as the others; a single one takes no draw. The cluster must have members.
+    /// One whose reflections are traced, each as likely as the others; a single one takes no draw.
+    /// The cluster must have members.
     const PropagationSource& drawMember(const ClusterSource& cluster,
                                         math::RandomFloats& random) const {
-        const uint32_t count = cluster.memberCount;
-        return sources[members(cluster)[count > 1 ? uint32_t(float(count) * random.next()) : 0]];
+        const uint32_t count = cluster.reflectedCount;
+        const uint32_t drawn = count > 1 ? uint32_t(float(count) * random.next()) : 0;
+        return sources[clusterMembers[cluster.firstReflected + drawn]];
     }
 
     // --- Rays: any number of threads at once ---

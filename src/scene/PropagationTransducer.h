@@ -63,6 +63,7 @@ struct PropagationSource : PropagationTransducer {
     AudioSource* object = nullptr;
 
     float soundPower = 0; ///< W
+    bool isQuiet = false; ///< and has been for a while
     float rangeMin = 0;
     float rangeMax = 0;
     uint32_t attenuationMode = qevAudioSourceAttenuation_Natural;

@@ -50,6 +50,9 @@ constexpr size_t minEarlyReflections = 8;  ///< of all pairs, at quality 0
 constexpr size_t maxEarlyReflections = 32; ///< at quality 1
 constexpr size_t maxEarlyReflectionsPerPair = 4;
 
+/// A source that hasn't sounded for so many updates has no say in what is traced for its pair.
+constexpr uint32_t quietUpdates = 20;
+
 // Sources that share a pair: they join and part at different values, so that none goes to and fro
 constexpr float clusterJoinOverlap = 0.5f;
 constexpr float clusterSplitOverlap = 0.1f;

@@ -390,14 +390,20 @@ TEST_P(Box, RingsAsEyringSaysAlsoFarFromTheOrigin) {
     }
 }
 
-TEST_P(Box, HasTheMeanEnergyOfTwoSourcesThatShareAPair) {
-    ReflectingScene t(GetParam());
-    addBox(t)->gain = 0.8f;
-    t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 60);
-    t.addSource({5.6f, 1.5f, 4.1f});
-    t.update();
-    ASSERT_EQ(t.asyncCopy().pairs.size(), 1u);
-    expectDiffuseField(t, (0.64 + 1) / 2);
+TEST_P(Box, HasTheMeanEnergyOfTwoSourcesThatShareAPairUnlessOneIsQuiet) {
+    for (const bool isOneQuiet : {false, true}) {
+        ReflectingScene t(GetParam());
+        AudioSource* const source = addBox(t);
+        source->gain = 0.8f;
+        t.setProperty(qevAudioContextProperty_ListenerMaxPathSegments, 60);
+        AudioSource* const other = t.addSource({5.6f, 1.5f, 4.1f});
+        const float sound = 0.1f, silence = 0.0f;
+        qevAudio_SourceWriteInterleaved(source, 1, 1, &sound);
+        qevAudio_SourceWriteInterleaved(other, 1, 1, isOneQuiet ? &silence : &sound);
+        t.update();
+        ASSERT_EQ(t.asyncCopy().pairs.size(), 1u);
+        expectDiffuseField(t, isOneQuiet ? 0.64 : (0.64 + 1) / 2);
+    }
 }
 
 TEST_P(Box, HasTheSameEnergyFromHalfTheConnections) {

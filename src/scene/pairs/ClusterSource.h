@@ -24,6 +24,10 @@ struct ClusterSource {
     /// Its run in the scene's `clusterMembers`. Only a light refresh can leave it empty.
     uint32_t firstMember = 0;
     uint32_t memberCount = 0;
+    /// The run of those whose reflections are traced: all, or without the quiet ones if any sounds.
+    /// Those have no say, or a closed door would lend its reflections to the hall behind it.
+    uint32_t firstReflected = 0;
+    uint32_t reflectedCount = 0;
 };
 
 } // namespace qeva

@@ -56,6 +56,14 @@ void addClusterSource(const PairUpdate& update, const PropagationPair& pair, flo
         cluster.soundPower += source.soundPower;
         cluster.maxIRLength = std::max(cluster.maxIRLength, source.maxIRLength);
     }
+    cluster.firstReflected = scene.clusterMembers.size();
+    for (const PairSource& member : pair.sources)
+        if (!update.recordOf(member).isQuiet) scene.clusterMembers.addNew(member.data->recordIndex);
+    cluster.reflectedCount = scene.clusterMembers.size() - cluster.firstReflected;
+    if (cluster.reflectedCount == 0) {
+        cluster.firstReflected = cluster.firstMember;
+        cluster.reflectedCount = cluster.memberCount;
+    }
     cluster.maxEchoTime = std::min(cluster.maxIRLength, std::max(pathTime, echoTime));
     cluster.maxIRLength = std::min(cluster.maxIRLength, pathTime);
 
