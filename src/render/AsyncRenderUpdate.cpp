@@ -75,8 +75,7 @@ std::optional<Renderer::InstanceID> Renderer::updatePairAsync(ListenerRenderStat
         RenderPair* renderPair = listener.findRenderPair(pair);
         if (!renderPair) return {};
         // After a jump, what still fades out would play the last place on.
-        renderPair->isJumpTraced = pair.updateCount == 1;
-        if (renderPair->isJumpTraced)
+        if (pair.updateCount == 1)
             renderPair->fadeToMode(renderPair->targetMode, tuning::sourceGainFallTime);
 
         if (reverberation) {

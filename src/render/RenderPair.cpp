@@ -67,7 +67,7 @@ void RenderPair::steerSource(RenderPairSource& entry, float gain, uint32_t liste
 
 void RenderPair::steerAfterJump(RenderPairSource& entry, float gain, bool isNearer,
                                 uint32_t listenerStamp) {
-    isJumpTraced = false;
+    isPlaceTraced = false;
     // One that was out of range has nothing to keep.
     if (!isNearer && isConvolved() && entry.gain.target() > 0.0f)
         entry.gainLimit = entry.gain.target();
@@ -142,7 +142,7 @@ bool RenderPair::changeMode(Mode newMode) {
 
 void RenderPair::takeUpResponse() {
     for (RenderPairSource& entry : sources) {
-        if (!isJumpTraced || entry.gainLimit == FLT_MAX) continue;
+        if (!isPlaceTraced || entry.gainLimit == FLT_MAX) continue;
         entry.gainLimit = FLT_MAX;
         if (entry.gain.target() > 0.0f) // a stale one goes on fading out
             entry.gain.rampTo(entry.wantedGain, tuning::sourceGainReturnTime, sampleRate);

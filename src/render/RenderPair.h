@@ -24,7 +24,7 @@ struct RenderPairSource {
     uint32_t stamp = 0;
     float distance = 0.0f;     ///< metres from the listener, in that update
     float wantedGain = 0.0f;   ///< by that update
-    float gainLimit = FLT_MAX; ///< until the response of a farther place is there
+    float gainLimit = FLT_MAX; ///< while the impulse response is that of a nearer place
     /// Its first frame is still to come, at full gain.
     bool startsAtOnce;
 };
@@ -132,8 +132,8 @@ struct RenderPair {
     /// Convolution is silent until a background half has built an impulse response. So a new pair
     /// is parametric, with its direct path alone, until its first background half is done with it.
     enum class Start { unheard, heard, over } start = Start::unheard;
-    /// The running background half, or the last one, is the first since a jump.
-    bool isJumpTraced = false;
+    /// The running background half, or the last one, has traced the sources since their last jump.
+    bool isPlaceTraced = false;
     /// Where the running cross-fade leads, or the last one has ended.
     Mode targetMode = Mode::binned;
 

@@ -262,6 +262,7 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
             ++stayed;
         }
     }
+    if (update_.isFull) renderPair.isPlaceTraced = true;
     const float inverseSpeed = withBandCount(
         scene_.bandCount(), [&]<size_t B>() { return scene_.medium<B>().inverseSpeed; });
     float typical = stayed > 0.0f ? sum / stayed : 0.0f;

@@ -122,6 +122,16 @@ TEST(HearingByConvolution, NeverBurstsOutAfterAJumpNorDoPaths) {
             EXPECT_THAT(after, testing::Each(testing::Lt(2 * usual))) << metres;
             EXPECT_NEAR(after.back(), usual, 0.05 * usual) << metres;
         }
+        // A look from elsewhere between two full updates leaves nothing behind.
+        for (const float metres : {50, 3}) {
+            source->transform.translation = {0, 0, -metres};
+            s.refreshLightly(0.016f);
+        }
+        for (const float metres : {3, 5}) {
+            source->transform.translation = {0, 0, -metres};
+            s.update();
+            EXPECT_NEAR(hear(20).back(), usual, 0.05 * usual) << metres;
+        }
     }
 }
 
