@@ -7,7 +7,6 @@
 #include "engine/HRTFCache.h"
 #include "engine/OwnDirectIRs.h"
 #include "scene/Directivity.h"
-#include "scene/Tuning.h"
 
 namespace qeva {
 
@@ -38,10 +37,9 @@ struct GeometricAudioSource : AudioSource {
     uint32_t id;
     uint32_t poolIndex = 0;
     uint32_t renderState = ~uint32_t(0); ///< its index in the `Renderer`
-
-    /// Since the last update, as the audio thread tells.
-    mutable std::atomic<bool> hasSounded = false;
-    uint32_t quietUpdates = tuning::quietUpdates; ///< in a row, and no more than that
+    /// Blocks of input that weren't silent. The audio thread counts them, and several scenes may
+    /// look.
+    mutable std::atomic<uint32_t> soundCount = 0;
 
     HRTFCache<InternalDTF>::Slot directivitySlot;
     OwnDirectIRs directIRs;

@@ -48,7 +48,7 @@ bool GeometricAudioContext::writeSourceAudio(const WeakAudioBuffer* buffers, siz
         const auto* source = ownerOf<GeometricAudioSource>(buffer, this);
         if (!source) continue;
         SourceRenderState* state = renderer_.findSource(source->renderState);
-        if (state && state->write(buffer)) source->hasSounded = true;
+        if (state && state->write(buffer)) ++source->soundCount;
     }
     return true;
 }

@@ -165,9 +165,7 @@ void SceneConverter::convertOwnFields(GeometricAudioSource& from, const Propagat
     if (from.flags & qevAudioSourceFlag_IndirectPaths)
         to.indirectProbability = std::clamp(from.indirectProbability, 0.0f, 1.0f);
     to.soundPower = from.soundPower;
-    from.quietUpdates =
-        from.hasSounded.exchange(false) ? 0 : std::min(from.quietUpdates + 1, tuning::quietUpdates);
-    to.isQuiet = from.quietUpdates == tuning::quietUpdates;
+    to.soundCount = from.soundCount;
     to.rangeMin = from.rangeMin;
     to.rangeMax = from.rangeMax;
     to.attenuationMode = from.attenuationMode;

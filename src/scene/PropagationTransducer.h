@@ -62,8 +62,8 @@ struct PropagationSource : PropagationTransducer {
     /// The application's handle, to compare and pass on. It may be dead.
     AudioSource* object = nullptr;
 
-    float soundPower = 0; ///< W
-    bool isQuiet = false; ///< and has been for a while
+    float soundPower = 0;    ///< W
+    uint32_t soundCount = 0; ///< changes as long as it sounds
     float rangeMin = 0;
     float rangeMax = 0;
     uint32_t attenuationMode = qevAudioSourceAttenuation_Natural;

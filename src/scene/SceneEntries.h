@@ -1,9 +1,11 @@
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 
 #include "geometry/Range.h"
 #include "platform/HashMap.h"
+#include "scene/Tuning.h"
 #include "scene/pairs/RoomBox.h"
 
 namespace qeva {
@@ -42,8 +44,21 @@ struct SceneSourcePair {
 };
 
 struct SceneSourceData : SceneTransducerData {
+    /// In each update.
+    void listen(uint32_t newSoundCount) {
+        quietUpdates_ =
+            soundCount_ == newSoundCount ? std::min(quietUpdates_ + 1, tuning::quietUpdates) : 0;
+        soundCount_ = newSoundCount;
+    }
+    /// Whether it hasn't sounded for a while.
+    bool isQuiet() const { return quietUpdates_ == tuning::quietUpdates; }
+
     /// At most one for each listener.
     ArrayList<SceneSourcePair, uint32_t> pairs;
+
+private:
+    uint32_t soundCount_ = 0;
+    uint32_t quietUpdates_ = tuning::quietUpdates; ///< in a row, and no more than that
 };
 
 struct SceneListenerData : SceneTransducerData {};

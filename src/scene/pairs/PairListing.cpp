@@ -58,7 +58,7 @@ void addClusterSource(const PairUpdate& update, const PropagationPair& pair, flo
     }
     cluster.firstReflected = scene.clusterMembers.size();
     for (const PairSource& member : pair.sources)
-        if (!update.recordOf(member).isQuiet) scene.clusterMembers.addNew(member.data->recordIndex);
+        if (!member.data->isQuiet()) scene.clusterMembers.addNew(member.data->recordIndex);
     cluster.reflectedCount = scene.clusterMembers.size() - cluster.firstReflected;
     if (cluster.reflectedCount == 0) {
         cluster.firstReflected = cluster.firstMember;

@@ -62,6 +62,8 @@ void ScenePairs::findJumps(const PairUpdate& update, const PropagationScene& bac
 
 void ScenePairs::update(const PairUpdate& update, const PropagationScene& background,
                         math::RandomFloats& random) {
+    for (SceneSourceData* source : update.sources.current())
+        source->listen(update.scene.sources[source->recordIndex].soundCount);
     findJumps(update, background);
     updateRoomAABBs(update, random);
     clusters_.update(update);
