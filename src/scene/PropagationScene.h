@@ -107,7 +107,8 @@ public:
     List<PropagationPair*> pairs;
     /// One for each of the pairs.
     List<ClusterSource> clusterSources;
-    /// Places in `sources`, cluster by cluster.
+    /// Places in `sources`, cluster by cluster: all members in the order of the pair's own list, by
+    /// which their direct sound is told apart, and then those whose reflections are traced.
     List<uint32_t> clusterMembers;
     /// Of the background's copy, for bidirectional paths: one for each of the pairs, or more.
     List<SourcePathCache> sourcePathCaches;

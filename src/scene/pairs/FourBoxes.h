@@ -66,25 +66,26 @@ struct ApparentSize {
             return abs(box.centre(axis) - viewer.centre(axis));
         };
         const math::Vector4 x = offset(0), y = offset(1), z = offset(2);
-        const math::Vector4 width = box.extent(0), height = box.extent(1), depth = box.extent(2);
+        const math::Vector4 width = box.extent(0), height = box.extent(1), length = box.extent(2);
         // Along each axis one sees the larger of the two other extents; the offsets weight them.
-        across = (x * max(height, depth) + y * max(width, depth) + z * max(width, height)) * 0.5f;
+        across = (x * max(height, length) + y * max(width, length) + z * max(width, height)) * 0.5f;
         const math::Vector4 distanceSquared = x * x + y * y + z * z;
         distance = sqrt(distanceSquared);
-        isAhead = x * width + y * height + z * depth < distanceSquared * 2.0f;
         along = (x + y + z) * max(distance, FLT_EPSILON);
+        halfDepth = (x * width + y * height + z * length) * 0.5f / distanceSquared;
     }
 
     /// A mask. A box that reaches past the viewer is below no limit, however thin it is.
-    math::Vector4 isBelow(float halfAngleTangent) const {
-        return isAhead & (across < along * halfAngleTangent);
+    math::Vector4 isBelow(float halfAngleTangent, float depthLimit) const {
+        return (halfDepth < depthLimit) & (across < along * halfAngleTangent);
     }
 
     math::Vector4 across, along;
     /// Between the centres.
     math::Vector4 distance;
-    /// A mask: for a viewer who faces its centre, all its corners are in front.
-    math::Vector4 isAhead;
+    /// From the box's centre to its end towards the viewer, by the distance: below 1, or it reaches
+    /// past the viewer. At 0.5, its far end is 3 times as far away as its near one.
+    math::Vector4 halfDepth;
 };
 
 } // namespace qeva

@@ -174,7 +174,8 @@ bool splitSourceCluster(const PairUpdate& update, const PairSource& member,
     math::Range<Vector4> bounds = pair.bounds;
     grow(bounds, source.worldBox);
     return !maskBits(ApparentSize(bounds, listener.worldBox)
-                         .isBelow(angleLimit(update, tuning::clusterSplitAngle))) &&
+                         .isBelow(angleLimit(update, tuning::clusterSplitAngle),
+                                  tuning::clusterSplitDepth)) &&
            reachesInto(listener, others, share) && reachesInto(listener, source.room.box, share);
 }
 
@@ -337,7 +338,8 @@ PropagationPair* SourceClusters::findSourceCluster(const PairUpdate& update,
     for (const FourCandidates& four : candidates_) {
         int fitting = maskBits(four.memberCounts >= leastMembers);
         if (!fitting) continue;
-        fitting &= maskBits(ApparentSize(unionOf(four.bounds, bounds), viewer).isBelow(angle)) |
+        fitting &= maskBits(ApparentSize(unionOf(four.bounds, bounds), viewer)
+                                .isBelow(angle, tuning::clusterJoinDepth)) |
                    four.elsewhere;
         if (!fitting) continue;
         fitting &=

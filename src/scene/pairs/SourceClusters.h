@@ -6,9 +6,9 @@
 namespace qeva {
 
 /// Source clustering. Owns a scene's pairs, and decides which sources share one: those that are in
-/// one room and, when the listener is near that room, in nearly one direction from it. They are
-/// heard as one, so they must also sound alike: as loud, and by the same kinds of paths. Those that
-/// join must move alike.
+/// one room and, when the listener is near that room, in nearly one direction from it, and none
+/// many times as far away as another. They are heard as one, so they must also sound alike: as
+/// loud, and by the same kinds of paths. Those that join must move alike.
 ///
 /// Members and scene entries name each other. Member i of a pair is named, with that i, by its
 /// entry's `pairs` at its `sourcePairIndex`, and those lists hold nothing else.

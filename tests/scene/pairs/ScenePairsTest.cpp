@@ -350,7 +350,8 @@ TEST_F(Pairs, ClustersGoByRooms) {
         {"ahead of the listener and behind", {0, 0, -4}, {0, 0, 1}, 2},
         {"the same, on a line that passes the listener", {0.05f, 0, -4}, {0.05f, 0, 1}, 2},
         {"ahead, and in the listener's head", {0, 0, -4}, {0, 0, 0}, 2},
-        {"one behind the other", {0.05f, 0, -4}, {0.05f, 0, -0.5f}, 1},
+        {"one behind the other", {0.05f, 0, -4}, {0.05f, 0, -2}, 1},
+        {"one far behind the other", {0.05f, 0, -4}, {0.05f, 0, -1}, 2},
         {"close together in the open", {0, 1e4f, 0}, {0.1f, 1e4f, 0}, 2},
         {"at one place in the open", {0, 1e4f, 0}, {0, 1e4f, 0}, 1},
     };
@@ -364,6 +365,21 @@ TEST_F(Pairs, ClustersGoByRooms) {
             rooms.addSource(place)->flags &= ~qevAudioSourceFlag_DirectPaths;
         rooms.updateTimes(2);
         EXPECT_EQ(rooms.livePairs(), each.pairs) << each.name;
+    }
+}
+
+TEST_F(Pairs, PartWhenOneMemberComesMuchNearer) {
+    addCube(10);
+    addListener();
+    addSource({0, 0, -4});
+    GeometricAudioSource* moving = addSource({0, 0, -2});
+    setFlag(qevAudioContextFlag_DirectPaths, false);
+    // Between the two limits all stays as it is.
+    for (const auto& [z, pairs] :
+         {std::pair{-2.0f, 1u}, {-1.0f, 1}, {-0.5f, 2}, {-1.0f, 2}, {-2.0f, 1}}) {
+        moving->transform.translation = {0, 0, z};
+        updateTimes(2);
+        EXPECT_EQ(livePairs(), pairs) << z;
     }
 }
 
