@@ -21,19 +21,25 @@ void DelayFilter::reset() {
     fadeFramesLeft_ = 0;
 }
 
-void DelayFilter::jumpToTarget(float gain) {
-    const float sampleRate = configuration_.limits.sampleRate;
+void DelayFilter::jumpToTarget() {
     if (fadeFramesLeft_ == 0) {
         oldDelay_ = delay_.current();
-        fadeFramesLeft_ = size_t(fadeSeconds * sampleRate);
+        fadeFramesLeft_ = size_t(fadeSeconds * configuration_.limits.sampleRate);
     }
     delay_.jumpToTarget();
-    if (gain == 1.0f) return;
+}
+
+void DelayFilter::fadeSoundOnItsWay(float gain, float seconds) {
+    const float sampleRate = configuration_.limits.sampleRate;
     const size_t ringLength = ring_.extent(1);
-    const size_t left = std::min(ringLength, size_t(delay_.current() * sampleRate) + 1);
-    for (size_t c = 0; c < configuration_.channelCount; ++c)
-        for (size_t n = 1; n <= left; ++n)
-            ring_.row(c)[(writePosition_ + ringLength - n) % ringLength] *= gain;
+    const size_t count = std::min(ringLength, size_t(std::ceil(delay_.current() * sampleRate)));
+    size_t slot = (writePosition_ + ringLength - count) % ringLength;
+    for (size_t n = 0; n < count; ++n) {
+        const float share = std::min(float(n) / (seconds * sampleRate), 1.0f);
+        for (size_t c = 0; c < configuration_.channelCount; ++c)
+            ring_.row(c)[slot] *= 1.0f + (gain - 1.0f) * share;
+        if (++slot == ringLength) slot = 0;
+    }
 }
 
 void DelayFilter::process(const AudioBuffer& input, AudioBuffer& output, size_t frames) {

@@ -27,9 +27,10 @@ public:
         delay_.setTarget(delay, rate, moved);
     }
     float currentDelay() const { return delay_.current(); }
-    /// Fades over to the target in place of a glide, and skips the sound that lies between. What is
-    /// left of the sound so far gets a gain.
-    void jumpToTarget(float gain = 1.0f);
+    /// Fades over to the target in place of a glide, and skips the sound that lies between.
+    void jumpToTarget();
+    /// Takes the sound that is still to come out to a gain, in a straight line from its next frame.
+    void fadeSoundOnItsWay(float gain, float seconds);
 
     /// Input and output may be one buffer.
     void process(const AudioBuffer& input, AudioBuffer& output, size_t frames);

@@ -111,20 +111,26 @@ void RenderPair::setPreDelay(float delay, float rate, const Approach& approach) 
     const float late = preDelay.currentDelay() - delay;
     const float minJump = hasJumped ? 0.01f : tuning::minPreDelayJump;
     const bool outranSound = least > timeStep && late > 0.0f;
-    if (least > minJump && (outranSound || late > minJump)) preDelay.jumpToTarget(cutGains());
+    if (least > minJump && (outranSound || late > minJump)) {
+        cutGains();
+        preDelay.jumpToTarget();
+    }
 }
 
-/// If the sources get quieter together, then at once. Returns the gain for their sound that is
-/// still on its way from the last place.
-float RenderPair::cutGains() {
+/// If the sources get quieter together, then from what is heard next on: their sound that is still
+/// on its way has the gain of the last place.
+void RenderPair::cutGains() {
     float before = 0.0f, after = 0.0f;
     for (const RenderPairSource& entry : sources) {
         before += entry.gain.current();
         after += entry.gain.target();
     }
-    if (after >= before) return 1.0f;
-    for (RenderPairSource& entry : sources) entry.gain.jumpTo(entry.gain.target());
-    return after / before;
+    if (after >= before) return;
+    preDelay.fadeSoundOnItsWay(after / before, tuning::sourceGainCutTime);
+    for (RenderPairSource& entry : sources) { // their ramps go on where that sound ends
+        entry.gain.rampTo(entry.gain.target(), tuning::sourceGainCutTime, sampleRate);
+        entry.gain.advance(size_t(preDelay.currentDelay() * sampleRate));
+    }
 }
 
 void RenderPair::fadeToMode(Mode newMode, float seconds) {

@@ -151,7 +151,7 @@ struct RenderPair {
 
 private:
     void removeEntry(uint32_t index);
-    float cutGains();
+    void cutGains();
     /// Listens to `signal`, once for each block.
     bool isIdle();
 

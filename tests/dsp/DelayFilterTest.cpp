@@ -87,7 +87,7 @@ TEST(DelayFilter, FadesOverAfterAJumpHoweverTheBlocksAreCut) {
     }
 }
 
-TEST(DelayFilter, AJumpLowersWhatIsLeftOfTheSoundSoFar) {
+TEST(DelayFilter, FadesTheSoundOnItsWayFromWhatIsHeardNext) {
     DelayFilter filter;
     filter.initialize({1, 960, {.sampleRate = 48000, .maxDelay = 0.2f, .maxDelayRate = 0.005f}});
     filter.setTarget(0.1f, 0);
@@ -99,13 +99,12 @@ TEST(DelayFilter, AJumpLowersWhatIsLeftOfTheSoundSoFar) {
         filter.process(buffer, buffer, 960);
     };
     for (int block = 0; block < 20; ++block) play();
-    filter.setTarget(0.01f, 0);
-    filter.jumpToTarget(0.25f);
-    play();
-    EXPECT_FLOAT_EQ(buffer.channel(0)[0], 1.0f);
-    EXPECT_NEAR(buffer.channel(0)[240], 0.625f, 1e-5f); // in the middle of the fade
-    EXPECT_NEAR(buffer.channel(0)[479], 0.25f, 0.01f);
-    EXPECT_FLOAT_EQ(buffer.channel(0)[482], 1.0f);
+    filter.fadeSoundOnItsWay(0.25f, 0.005f);
+    for (size_t n = 0; n < 5760; ++n) {
+        if (n % 960 == 0) play();
+        const float expected = n < 4800 ? std::max(1 - 0.75f * float(n) / 240, 0.25f) : 1;
+        ASSERT_NEAR(buffer.channel(0)[n % 960], expected, 1e-4f) << n;
+    }
 }
 
 TEST(DelayFilter, ReadsBandVectorsInBothDirectionsAcrossTheSeam) {

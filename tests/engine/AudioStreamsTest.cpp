@@ -509,6 +509,28 @@ TEST(Hearing, ADelayThatHasYetToGrowFallsAtOnceWhenTheSourceIsNearerThanThat) {
     EXPECT_NEAR(onset(s.play(s.source, s.listener, impulse(12000))[0], 0, 1e-4f), 1395, 10);
 }
 
+/// A second later. The delay has hardly grown by then, and the game attenuates the source: its gain
+/// is up to 30 times as high from there.
+TEST(Hearing, ACameraThatCutsAwayAndBackDoesntClick) {
+    for (const float metres : {0.2f, 2.0f}) {
+        OpenAir s;
+        s.source->attenuationMode = qevAudioSourceAttenuation_None;
+        const auto steepestFrom = [&](float distance) {
+            s.source->transform.translation = {0, 0, -distance};
+            s.update();
+            const Samples heard = s.play(s.source, s.listener, sine(48000, 250))[0];
+            float steepest = 0;
+            for (size_t n = 1; n < heard.size(); ++n)
+                steepest = std::max(steepest, std::abs(heard[n] - heard[n - 1]));
+            return steepest;
+        };
+        steepestFrom(metres);
+        const float usual = steepestFrom(metres);
+        steepestFrom(metres + 30);
+        EXPECT_LT(steepestFrom(metres), 6 * usual) << metres; // a swell of 10 dB, and no click
+    }
+}
+
 TEST(Hearing, ASilentSourceThatJumpsLeavesItsNeighboursAlone) {
     for (const float metres : {60.0f, 70.0f}) {
         OpenAir s;
