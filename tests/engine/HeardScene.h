@@ -34,8 +34,16 @@ struct HeardScene : TestScene {
         return heard;
     }
 
+    /// As if the background half had run through all of `refreshLightly`: it knows nothing of that.
+    void endBackgroundHalf() {
+        renderer().updateAsync(asyncCopy());
+        renderer().endAsyncUpdate();
+    }
+
+    qeva::Renderer& renderer() {
+        return static_cast<qeva::GeometricAudioContext*>(context)->renderer();
+    }
     qeva::ListenerRenderState& renderState(const qeva::GeometricAudioListener* listener) {
-        auto* ours = static_cast<qeva::GeometricAudioContext*>(context);
-        return *ours->renderer().findListener(listener->renderState);
+        return *renderer().findListener(listener->renderState);
     }
 };

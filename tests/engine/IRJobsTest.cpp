@@ -117,6 +117,8 @@ TEST(HearingByConvolution, NeverBurstsOutAfterAJumpNorDoPaths) {
             s.refreshLightly(0.016f); // the last update is still running
             // Paths without a delay swell by 5 dB before the new gain meets the new path.
             EXPECT_THAT(hear(5), testing::Each(testing::Lt(4 * usual))) << metres;
+            s.endBackgroundHalf(); // it has traced the last place
+            EXPECT_THAT(hear(20), testing::Each(testing::Lt(2 * usual))) << metres;
             s.update(); // the only one
             const auto after = hear(20);
             EXPECT_THAT(after, testing::Each(testing::Lt(2 * usual))) << metres;
