@@ -150,8 +150,7 @@ void RenderPair::takeUpResponse() {
     for (RenderPairSource& entry : sources) {
         if (!isPlaceTraced || entry.gainLimit == FLT_MAX) continue;
         entry.gainLimit = FLT_MAX;
-        if (entry.gain.target() > 0.0f) // a stale one goes on fading out
-            entry.gain.rampTo(entry.wantedGain, tuning::sourceGainReturnTime, sampleRate);
+        entry.gain.rampTo(entry.wantedGain, tuning::sourceGainReturnTime, sampleRate);
     }
     if (start == Start::over || convolutionInstance == Convolution::none || hasRungOut) return;
     const float seconds = start == Start::heard ? tuning::firstResponseFadeTime : 0.0f;

@@ -289,7 +289,7 @@ std::optional<float> Renderer::ListenerUpdate::feed(RenderPair& renderPair, cons
     const bool joins = !entry;
     if (joins) entry = renderPair.addSource(source, listener_.hears(source) ? 0.0f : member.gain);
     const float approach = std::exchange(entry->distance, member.distance) - member.distance;
-    if (pairHasJumped && !joins)
+    if (pairHasJumped)
         renderPair.steerAfterJump(*entry, member.gain, approach > 0.0f, listener_.stamp);
     else
         renderPair.steerSource(*entry, member.gain, listener_.stamp);
