@@ -92,7 +92,7 @@ void RenderPair::removeEntry(uint32_t index) {
 }
 
 void RenderPair::setPreDelay(float delay, float rate, const Approach& approach) {
-    const auto [least, typical, timeStep] = approach;
+    const auto [least, typical, timeStep, isRespawn] = approach;
     delay = delay > 0.0f ? std::min(delay, tuning::maxPreDelay) : 0.0f;
 
     // Sources that are slow, or say nothing of their speed, glide to the target however they move.
@@ -111,14 +111,13 @@ void RenderPair::setPreDelay(float delay, float rate, const Approach& approach) 
     const float late = preDelay.currentDelay() - delay;
     const float minJump = hasJumped ? 0.01f : tuning::minPreDelayJump;
     const bool outranSound = least > timeStep && late > 0.0f;
-    if (least > minJump && (outranSound || late > minJump)) {
-        cutGains();
-        preDelay.jumpToTarget();
-    }
+    const bool falls = least > minJump && (outranSound || late > minJump);
+    if (falls || (isRespawn && least > 0.0f)) cutGains();
+    if (falls) preDelay.jumpToTarget();
 }
 
 /// If the sources get quieter together, then from what is heard next on: their sound that is still
-/// on its way has the gain of the last place.
+/// on its way has the gain of the last place, and would burst out by the path of a nearer one.
 void RenderPair::cutGains() {
     float before = 0.0f, after = 0.0f;
     for (const RenderPairSource& entry : sources) {

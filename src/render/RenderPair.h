@@ -60,6 +60,7 @@ struct RenderPair {
         float least;
         float typical;  ///< the mean; if only some have jumped, what all have done
         float timeStep; ///< seconds since then; 0 if none of the sources was there
+        bool isRespawn; ///< or a camera cut
     };
     /// The delay in seconds, and its rate in seconds per second by the reported velocities.
     ///

@@ -271,7 +271,8 @@ void Renderer::ListenerUpdate::handOverPair(size_t index, std::span<const Member
     setPreDelay(index, renderPair,
                 {.least = least * inverseSpeed,
                  .typical = typical * inverseSpeed,
-                 .timeStep = least <= most ? update_.timeStep : 0.0f});
+                 .timeStep = least <= most ? update_.timeStep : 0.0f,
+                 .isRespawn = clusters_[index].hasJumped});
 
     // A pair that leaves convolution needs its direct path before the cross-fade begins.
     if (!renderPair.perSource &&

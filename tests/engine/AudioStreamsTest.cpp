@@ -512,11 +512,14 @@ TEST(Hearing, ADelayThatHasYetToGrowFallsAtOnceWhenTheSourceIsNearerThanThat) {
 /// A second later. The delay has hardly grown by then, and the game attenuates the source: its gain
 /// is up to 30 times as high from there.
 TEST(Hearing, ACameraThatCutsAwayAndBackDoesntClick) {
-    for (const float metres : {0.2f, 2.0f}) {
+    const struct {
+        float near, far, swell; // metres, and a factor: gain and path pass each other
+    } cases[] = {{0.2f, 30, 6}, {2, 32, 4}, {2, 17, 2}};
+    for (const auto& [near, far, swell] : cases) {
         OpenAir s;
         s.source->attenuationMode = qevAudioSourceAttenuation_None;
-        const auto steepestFrom = [&](float distance) {
-            s.source->transform.translation = {0, 0, -distance};
+        const auto steepestFrom = [&](float metres) {
+            s.source->transform.translation = {0, 0, -metres};
             s.update();
             const Samples heard = s.play(s.source, s.listener, sine(48000, 250))[0];
             float steepest = 0;
@@ -524,10 +527,10 @@ TEST(Hearing, ACameraThatCutsAwayAndBackDoesntClick) {
                 steepest = std::max(steepest, std::abs(heard[n] - heard[n - 1]));
             return steepest;
         };
-        steepestFrom(metres);
-        const float usual = steepestFrom(metres);
-        steepestFrom(metres + 30);
-        EXPECT_LT(steepestFrom(metres), 6 * usual) << metres; // a swell of 10 dB, and no click
+        steepestFrom(near);
+        const float usual = steepestFrom(near);
+        steepestFrom(far);
+        EXPECT_LT(steepestFrom(near) / usual, swell) << near << " and " << far << " m";
     }
 }
 
