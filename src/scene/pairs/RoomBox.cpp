@@ -41,17 +41,16 @@ void RoomBox::update(const PropagationTransducer& transducer, const PropagationS
         ray.origin = start.position;
         ray.direction = start.direction;
         ray.tMin = scene.rayOffset();
-        if (hasSides && heardSide_ &&
-            !(looksForSide && isOnHeardSide(start.position, *listener, scene, random)))
-            ray.origin = centre_ + *heardSide_;
+        if (hasSides && heardSide_ && !looksForSide) ray.origin = centre_ + *heardSide_;
         const bool hasHit = scene.traceFirstHit(ray);
         const Vector4 end = hasHit ? ray.origin + ray.direction * ray.tMax : ray.origin;
 
-        if (looksForSide && !heardSide_ && isHeard(ray.origin, end, *listener, scene, random))
-            beginOnSide(ray.origin);
-        // Once is enough. A listener who looks along a wall sees both sides, and each would begin
-        // the box anew, for ever.
-        looksForSide &= !heardSide_;
+        if (looksForSide) {
+            // Once is enough. A listener who looks along a wall sees both sides, and each would
+            // begin the box anew, for ever.
+            looksForSide = !findSide(ray.origin, end, *listener, scene, random);
+            if (looksForSide && heardSide_) break; // the other side has no part in the box
+        }
         addPoint(ray.origin);
         if (hasHit) addPoint(end);
     } while (filled_ < pointCount);
@@ -77,31 +76,30 @@ bool RoomBox::isHeard(Vector4 origin, Vector4 end, const RoomBox& listener,
                   scene);
 }
 
-/// Whether it is in one room with the last ray's origin. If not, but in sight, the listener has
-/// come round to the other side.
-bool RoomBox::isOnHeardSide(Vector4 origin, const RoomBox& listener, const PropagationScene& scene,
-                            math::RandomFloats& random) {
-    const Vector4 latest = centre_ + *heardSide_;
+/// Whether a ray's origin is on the side that is heard: in one room with the last one there, or
+/// heard in its place, as when the listener has come round to the other side.
+bool RoomBox::findSide(Vector4 origin, Vector4 end, const RoomBox& listener,
+                       const PropagationScene& scene, math::RandomFloats& random) {
+    const Vector4 latest = centre_ + heardSide_.value_or(Vector4());
     const auto seesOrigin = [&](Vector4 point) {
         return isFree(offWall(point, latest), origin, scene);
     };
-    if (!seesOrigin(latest) && !seesOrigin(anyPoint(random))) {
-        if (!isFree(listener.centre_, origin, scene)) {
-            if (++strayCount_ == 20) heardSide_.reset(); // that side has moved into a wall
-            return !heardSide_;
+    if (!heardSide_ || (!seesOrigin(latest) && !seesOrigin(anyPoint(random)))) {
+        if (!isHeard(origin, end, listener, scene, random)) return false;
+        // Through an open door both sides are heard, and only one in sight takes over.
+        const auto seesLatest = [&](Vector4 point) {
+            return isFree(offWall(point, listener.centre_), latest, scene);
+        };
+        if (heardSide_ && !isFree(listener.centre_, origin, scene) &&
+            std::any_of(listener.points_, listener.points_ + listener.filled_, seesLatest))
+            return false;
+        if (!heardSide_ || std::none_of(points_, points_ + filled_, seesOrigin)) {
+            filled_ = next_ = 0;
+            box = {};
         }
-        if (std::none_of(points_, points_ + filled_, seesOrigin)) beginOnSide(origin);
     }
     heardSide_ = origin - centre_;
-    strayCount_ = 0;
     return true;
-}
-
-void RoomBox::beginOnSide(Vector4 origin) {
-    heardSide_ = origin - centre_;
-    strayCount_ = 0;
-    filled_ = next_ = 0;
-    box = {};
 }
 
 void RoomBox::addPoint(Vector4 point) {

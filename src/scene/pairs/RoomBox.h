@@ -35,9 +35,8 @@ private:
 
     bool isHeard(math::Vector4 origin, math::Vector4 end, const RoomBox& listener,
                  const PropagationScene& scene, math::RandomFloats& random) const;
-    bool isOnHeardSide(math::Vector4 origin, const RoomBox& listener, const PropagationScene& scene,
-                       math::RandomFloats& random);
-    void beginOnSide(math::Vector4 origin);
+    bool findSide(math::Vector4 origin, math::Vector4 end, const RoomBox& listener,
+                  const PropagationScene& scene, math::RandomFloats& random);
     void addPoint(math::Vector4 point);
     math::Vector4 anyPoint(math::RandomFloats& random) const {
         return points_[uint32_t(random.next() * float(filled_))];
@@ -52,7 +51,6 @@ private:
     math::Vector4 centre_; ///< the transducer's
     /// From there to the last ray's origin on the side that is heard, once that is known.
     std::optional<math::Vector4> heardSide_;
-    uint32_t strayCount_ = 0; ///< origins elsewhere since then
 };
 
 } // namespace qeva

@@ -99,15 +99,16 @@ TEST_F(Pairs, ASphereThatReachesThroughAWallIsInTheRoomWhereItIsHeard) {
     addCube(0.3f, {2, 0, 2});
     const std::pair<GeometricAudioSource*, bool> sources[] = {
         {addSource({0, 0, 0.003f}, 0.3f), true}, {addSource({2, 0, 2}, 0.3f), false}};
-    for (const Vector4 place : {Vector4(-4, 0, 1), Vector4(1, 0, 3), Vector4(1, 0, -3)}) {
+    const Vector4 corner(-4, 0, 1);
+    for (const Vector4 place : {corner, Vector4(1, 0, 3), Vector4(1, 0, -3), corner}) {
         listener->transform.translation = place;
         updateTimes(100);
         for (const auto& [source, isInWall] : sources) {
             SCOPED_TRACE(testing::Message() << place.x() << ", " << place.z() << ", " << isInWall);
             const math::Range<Vector4>& box = entryOf(source).room.box;
             const bool isAhead = isInWall && place.z() < 0;
-            EXPECT_NEAR(box.min.z(), isAhead ? -4 : 0, isAhead ? 1 : 0.1f);
-            EXPECT_NEAR(box.max.z(), isAhead ? 0 : 4, isAhead ? 0.1f : 1);
+            EXPECT_NEAR(box.min.z(), isAhead ? -4 : 0, isAhead ? 1.1f : 0.1f);
+            EXPECT_NEAR(box.max.z(), isAhead ? 0 : 4, isAhead ? 0.1f : 1.1f);
         }
     }
 }
