@@ -21,8 +21,9 @@ public:
     /// Casts 20 to 40 rays the first time, and one ever after.
     ///
     /// The sphere of a door's sound reaches through the door, and that of a footstep through the
-    /// floor. Given the listener's room, a source lies on the side that is heard there. The first
-    /// update looks for that side, and then some of the full ones, since it takes more rays.
+    /// floor. Given the listener's room, a source lies on the side that is heard there. To find it
+    /// takes a sphere about 20 to 120 rays the first time. A quarter of the full updates look
+    /// again, so that later ones cast 1.5 rays on average.
     void update(const PropagationTransducer& transducer, const PropagationScene& scene,
                 math::RandomFloats& random, float retention, const RoomBox* listener = nullptr,
                 bool full = true);
