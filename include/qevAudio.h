@@ -363,7 +363,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioReverbSendLevel(qevAudioContext_* 
 QEV_AUDIO_API qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t sound,
                                                            float distance);
 
-/* The gain of the last block, of the louder ear: 1 for a distant source with default settings. */
+/* The gain of the last block, of the louder ear: 1 for a distant source with default settings. It
+ * doesn't count walls, so a pool that ends its quietest sound by it keeps what they hide. */
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceOverallGain(qevAudioContext_* context,
                                                                 int32_t sound, float* gain);
 
