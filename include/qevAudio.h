@@ -1043,6 +1043,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SceneGetListener(qevAudioScene scene, size
 /* What is added twice is listed twice. */
 QEV_AUDIO_API qevAudioResult qevAudio_SceneAddObject(qevAudioScene scene, qevAudioObject object);
 QEV_AUDIO_API qevAudioResult qevAudio_SceneAddSource(qevAudioScene scene, qevAudioSource source);
+/* A listener from another scene brings that scene's tail along, for about 3 s after a large hall; a
+ * new listener for each scene doesn't. */
 QEV_AUDIO_API qevAudioResult qevAudio_SceneAddListener(qevAudioScene scene,
                                                        qevAudioListener listener);
 
