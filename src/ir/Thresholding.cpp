@@ -1,6 +1,7 @@
 #include "ir/Thresholding.h"
 
 #include <algorithm>
+#include <numeric>
 
 #include "ir/AudibleEnergy.h"
 #include "ir/EarlyReflectionChoice.h"
@@ -67,6 +68,17 @@ float thresholdBinned(PropagationPair& pair, const AudibleEnergy& limit, bool tr
     return std::max(float(ir.binCount) / ir.binsPerSecond, latestReflection);
 }
 
+float reflectedEnergy(const PropagationPair& pair) {
+    const BinnedIR& binned = pair.binnedIR;
+    float energy = 0.0f;
+    for (uint32_t i = 0; i < binned.binCount; ++i) {
+        const float* bands = binned.bins + i * binned.sampleFloats;
+        energy = std::accumulate(bands, bands + pair.format.bandCount, energy);
+    }
+    for (const auto [key, entry] : pair.earlyIR.entries) energy += pair.earlyIR.total(entry).energy;
+    return energy;
+}
+
 } // namespace
 
 void thresholdIRs(const PropagationScene& scene) {
@@ -87,6 +99,7 @@ void thresholdIR(PropagationPair& pair, const AudibleEnergy& limit, bool trims) 
                               : thresholdBinned(pair, limit, trims);
     // The records begin with the direct sound, but the tracers measure a path from its source.
     pair.targetIRLength = trims ? pair.baseDelay() + seconds : 0.0f;
+    pair.reflectedEnergy = reflectedEnergy(pair);
 }
 
 } // namespace qeva

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "geometry/Range.h"
+#include "platform/Atomic.h"
 #include "scene/pairs/BinnedIR.h"
 #include "scene/pairs/DirectIR.h"
 #include "scene/pairs/EarlyIR.h"
@@ -98,6 +99,8 @@ struct PropagationPair {
     EarlyIR earlyIR;
     /// Seconds; as long as the sound is audible. `irLength` follows it.
     float targetIRLength = 0.0f;
+    /// Of all reflections in all bands. Light refreshes read it meanwhile.
+    Atomic<float> reflectedEnergy = 0.0f;
     /// Its members' entries in the result that this update writes, if that lists pairs.
     ArrayList<TransducerPairResult*, uint32_t> results;
 };

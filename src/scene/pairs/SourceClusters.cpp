@@ -119,6 +119,14 @@ bool canTakeDelay(const PairUpdate& update, const PropagationSource& source,
     return !from || std::abs(delay(*from) - delay(to)) <= tuning::clusterJoinSkip;
 }
 
+/// Whether a source can go from one pair to the other without a jump in the level of its
+/// reflections, which members share. In a damped hall that falls with the distance. What hasn't
+/// been traced yet is like any.
+bool ringAlike(const PropagationPair& from, const PropagationPair& to) {
+    const float a = from.reflectedEnergy, b = to.reflectedEnergy;
+    return std::min(a, b) == 0.0f || std::max(a, b) <= std::min(a, b) * tuning::clusterJoinLevels;
+}
+
 /// A pair without members keeps its boxes and levels.
 void summarize(const PairUpdate& update, PropagationPair& pair) {
     if (pair.sources.isEmpty()) return;
@@ -348,7 +356,8 @@ PropagationPair* SourceClusters::findSourceCluster(const PairUpdate& update,
             PropagationPair* pair = four.pairs[std::countr_zero(unsigned(fitting))];
             if (pair != present && (!found || pair->poolIndex < found->poolIndex) &&
                 areAlike(levels, pair->levels, tuning::clusterJoinLevels) &&
-                canTakeDelay(update, record, present, *pair))
+                canTakeDelay(update, record, present, *pair) &&
+                (!present || ringAlike(*present, *pair)))
                 found = pair;
         }
     }

@@ -384,6 +384,27 @@ TEST_F(Pairs, PartWhenOneMemberComesMuchNearer) {
     }
 }
 
+TEST_F(Pairs, ASourceOnlyJoinsWhereItRingsAsBefore) {
+    const struct {
+        float first, second; ///< reflected energy
+        uint32_t pairs;
+    } cases[] = {{1, 1.7f, 1}, {1, 2, 2}, {2, 1, 2}, {0, 2, 1}, {2, 0, 1}};
+    for (const auto& each : cases) {
+        PairScene t;
+        t.addCube(20);
+        t.addListener();
+        const GeometricAudioSource* first = t.addSource(atAngle(0));
+        GeometricAudioSource* second = t.addSource(atAngle(30));
+        t.update();
+        ASSERT_EQ(t.livePairs(), 2u);
+        t.pairOf(first).reflectedEnergy = each.first;
+        t.pairOf(second).reflectedEnergy = each.second;
+        second->transform.translation = atAngle(1);
+        t.update();
+        EXPECT_EQ(t.livePairs(), each.pairs) << each.first << ", " << each.second;
+    }
+}
+
 TEST_F(Pairs, AMemberThatGoesToAnotherRoomLeavesEvenInTheSameDirection) {
     addCube(10);
     addCube(10, {0, 0, -12});
