@@ -1816,9 +1816,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  *
  * The traced room plays whole, reflections and reverberation, while early reflections or either
  * reverberation is on. It is about as loud as the feedback network of a like box, and 15 to 20 dB
- * below its convolution; qevAudio_SetSharedReverbWetLevel raises it. That of a sound is too loud
- * while a nearer sound stands in about its direction: by up to 6 dB in a live room, and by 12 dB
- * from 14 m away in a damped one.
+ * below its convolution; qevAudio_SetSharedReverbWetLevel raises it. Sounds that begin in about one
+ * direction share it, unless one is three times as far away as the other. In a damped hall it is
+ * then too loud for the farther one: by 4 dB, and by up to 7 dB as you walk up to the nearer one.
  *
  * While a context traces, the audio thread runs the first half of each update of its scene, and
  * allocates when a sound starts. A thread of low priority traces all the time. If you render faster
