@@ -14,7 +14,6 @@ using math::Vector4;
 bool isFree(Vector4 from, Vector4 to, const PropagationScene& scene) {
     math::GeometryRay ray;
     ray.origin = from;
-    ray.tMin = scene.rayOffset();
     ray.tMax = distance(from, to);
     if (!(ray.tMax > 0.0f)) return true;
     ray.direction = (to - from) / ray.tMax;
