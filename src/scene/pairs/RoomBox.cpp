@@ -45,8 +45,7 @@ void RoomBox::update(const PropagationTransducer& transducer, const PropagationS
         const Vector4 end = hasHit ? ray.origin + ray.direction * ray.tMax : ray.origin;
 
         if (looksForSide) {
-            // Once is enough. A listener who looks along a wall sees both sides, and each would
-            // begin the box anew, for ever.
+            // Once is enough: the box's other rays all start there.
             looksForSide = !findSide(ray.origin, end, *listener, scene, random);
             if (looksForSide && heardSide_) break; // the other side has no part in the box
         }
@@ -67,14 +66,6 @@ void RoomBox::update(const PropagationTransducer& transducer, const PropagationS
     box.max += (reached.max - box.max) * (1.0f - retention);
 }
 
-/// Whether a ray's origin is in sight, or gets to the listener by way of two walls.
-bool RoomBox::isHeard(Vector4 origin, Vector4 end, const RoomBox& listener,
-                      const PropagationScene& scene, math::RandomFloats& random) const {
-    return isFree(listener.centre_, origin, scene) ||
-           isFree(offWall(listener.anyPoint(random), listener.centre_), offWall(end, origin),
-                  scene);
-}
-
 /// Whether a ray's origin is on the side that is heard: in one room with the last one there, or
 /// heard in its place, as when the listener has come round to the other side.
 bool RoomBox::findSide(Vector4 origin, Vector4 end, const RoomBox& listener,
@@ -84,14 +75,20 @@ bool RoomBox::findSide(Vector4 origin, Vector4 end, const RoomBox& listener,
         return isFree(offWall(point, latest), origin, scene);
     };
     if (!heardSide_ || (!seesOrigin(latest) && !seesOrigin(anyPoint(random)))) {
-        if (!isHeard(origin, end, listener, scene, random)) return false;
-        // Through an open door both sides are heard, and only one in sight takes over.
-        const auto seesLatest = [&](Vector4 point) {
-            return isFree(offWall(point, listener.centre_), latest, scene);
+        // What is out of sight gets to the listener by way of two walls.
+        const auto reachesListener = [&](Vector4 point, Vector4 place) {
+            return isFree(offWall(listener.anyPoint(random), listener.centre_),
+                          offWall(point, place), scene);
         };
-        if (heardSide_ && !isFree(listener.centre_, origin, scene) &&
-            std::any_of(listener.points_, listener.points_ + listener.filled_, seesLatest))
-            return false;
+        const bool isInSight = isFree(listener.centre_, origin, scene);
+        if (!isInSight && !reachesListener(end, origin)) return false;
+        // Where both sides are heard they would take turns, so the last one stays. Out of sight it
+        // takes many rays to hear it: few ways lead through an open door.
+        if (heardSide_) {
+            if (isFree(listener.centre_, latest, scene)) return false;
+            for (int tries = isInSight ? 0 : 200; tries > 0; --tries)
+                if (reachesListener(anyPoint(random), latest)) return false;
+        }
         if (!heardSide_ || std::none_of(points_, points_ + filled_, seesOrigin)) {
             filled_ = next_ = 0;
             box = {};

@@ -21,9 +21,9 @@ public:
     /// Casts 20 to 40 rays the first time, and one ever after.
     ///
     /// The sphere of a door's sound reaches through the door, and that of a footstep through the
-    /// floor. Given the listener's room, a source lies on the side that is heard there. To find it
-    /// takes a sphere about 20 to 120 rays the first time. A quarter of the full updates look
-    /// again, so that later ones cast 1.5 rays on average.
+    /// floor. Given the listener's room, a source lies on the side that is heard there. Finding it
+    /// takes about 20 to 120 rays the first time. A quarter of the full updates look again, so that
+    /// later ones cast 1.5 to 2 rays on average, and now and then up to 300.
     void update(const PropagationTransducer& transducer, const PropagationScene& scene,
                 math::RandomFloats& random, float retention, const RoomBox* listener = nullptr,
                 bool full = true);
@@ -34,8 +34,6 @@ public:
 private:
     static constexpr uint32_t pointCount = 40;
 
-    bool isHeard(math::Vector4 origin, math::Vector4 end, const RoomBox& listener,
-                 const PropagationScene& scene, math::RandomFloats& random) const;
     bool findSide(math::Vector4 origin, math::Vector4 end, const RoomBox& listener,
                   const PropagationScene& scene, math::RandomFloats& random);
     void addPoint(math::Vector4 point);

@@ -113,13 +113,20 @@ TEST_F(Pairs, ASphereThatReachesThroughAWallIsInTheRoomWhereItIsHeard) {
     }
 }
 
-TEST_F(Pairs, ASphereInALoneWallIsOnOneSideThoughBothAreInSight) {
+TEST_F(Pairs, ASphereInALoneWallStaysOnOneSideThoughBothAreInSight) {
     addMesh(meshes::box({-2, -2, -0.1f}, {2, 2, 0.1f}));
     const GeometricAudioSource* source = addSource({}, 0.3f);
     addListener()->transform.translation = {10, 0, 0};
-    update();
-    const math::Range<Vector4>& box = entryOf(source).room.box;
-    EXPECT_TRUE(box.min.z() >= 0.1f || box.max.z() <= -0.1f) << box.min.z() << ", " << box.max.z();
+    int changes = 0;
+    bool wasAhead = false;
+    for (int i = 0; i < 1000; ++i) {
+        update();
+        const math::Range<Vector4>& box = entryOf(source).room.box;
+        ASSERT_GT(std::abs(box.min.z() + box.max.z()), 0.18f); // that of both sides is around 0
+        const bool isAhead = box.max.z() < 0;
+        changes += isAhead != std::exchange(wasAhead, isAhead);
+    }
+    EXPECT_LT(changes, 30);
 }
 
 // --- Clusters ---
