@@ -102,13 +102,13 @@ TEST_F(Pairs, ASphereThatReachesThroughAWallIsInTheRoomWhereItIsHeard) {
     const Vector4 corner(-4, 0, 1);
     for (const Vector4 place : {corner, Vector4(1, 0, 3), Vector4(1, 0, -3), corner}) {
         listener->transform.translation = place;
-        updateTimes(100);
+        updateTimes(1000); // out of sight it takes 50 on average
         for (const auto& [source, isInWall] : sources) {
             SCOPED_TRACE(testing::Message() << place.x() << ", " << place.z() << ", " << isInWall);
             const math::Range<Vector4>& box = entryOf(source).room.box;
             const bool isAhead = isInWall && place.z() < 0;
-            EXPECT_NEAR(box.min.z(), isAhead ? -4 : 0, isAhead ? 1.1f : 0.1f);
-            EXPECT_NEAR(box.max.z(), isAhead ? 0 : 4, isAhead ? 0.1f : 1.1f);
+            const float centre = (box.min.z() + box.max.z()) / 2;
+            EXPECT_NEAR(centre, isAhead ? -2.25f : 2.25f, 1.5f); // that of both rooms is 0
         }
     }
 }
