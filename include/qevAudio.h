@@ -363,8 +363,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioReverbSendLevel(qevAudioContext_* 
 QEV_AUDIO_API qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t sound,
                                                            float distance);
 
-/* The gain of the last block, of the louder ear: 1 for a distant source with default settings. It
- * doesn't count walls, so a pool that ends its quietest sound by it keeps what they hide. */
+/* The gain of the last block, of the louder ear: 1 for a distant source with default settings.
+ * Walls don't lower it: a game that ends its quietest sound by it may keep one that isn't heard. */
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceOverallGain(qevAudioContext_* context,
                                                                 int32_t sound, float* gain);
 
