@@ -83,8 +83,8 @@ struct ApparentSize {
     math::Vector4 across, along;
     /// Between the centres.
     math::Vector4 distance;
-    /// From the box's centre to its end towards the viewer, by the distance: below 1, or it reaches
-    /// past the viewer. At 0.5, its far end is 3 times as far away as its near one.
+    /// Half the box's length along the line of sight ÷ the distance. From 1 on it reaches past the
+    /// viewer. At 0.5, its far end is 3 times as far away as its near one.
     math::Vector4 halfDepth;
 };
 
