@@ -29,7 +29,7 @@ public:
     float currentDelay() const { return delay_.current(); }
     /// Fades over to the target in place of a glide, and skips the sound that lies between.
     void jumpToTarget();
-    /// Takes the sound that is still to come out to a gain, in a straight line from its next frame.
+    /// Fades the sound that has yet to come out to a gain, in a straight line from its next frame.
     void fadeSoundOnItsWay(float gain, float seconds);
 
     /// Input and output may be one buffer.

@@ -116,8 +116,8 @@ void RenderPair::setPreDelay(float delay, float rate, const Approach& approach) 
     if (falls) preDelay.jumpToTarget();
 }
 
-/// If the sources get quieter together, then from what is heard next on: their sound that is still
-/// on its way has the gain of the last place, and would burst out by the path of a nearer one.
+/// When the sources get quieter together, so does their sound that is still on its way. It has the
+/// gain of the last place, and would burst out by the path of a nearer one.
 void RenderPair::cutGains() {
     float before = 0.0f, after = 0.0f;
     for (const RenderPairSource& entry : sources) {

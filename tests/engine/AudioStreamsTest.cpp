@@ -509,8 +509,8 @@ TEST(Hearing, ADelayThatHasYetToGrowFallsAtOnceWhenTheSourceIsNearerThanThat) {
     EXPECT_NEAR(onset(s.play(s.source, s.listener, impulse(12000))[0], 0, 1e-4f), 1395, 10);
 }
 
-/// A second later. The delay has hardly grown by then, and the game attenuates the source: its gain
-/// is up to 30 times as high from there.
+/// It cuts back after a second, when the delay has hardly grown. The game attenuates the source, so
+/// its gain is up to 30 times as high from afar.
 TEST(Hearing, ACameraThatCutsAwayAndBackDoesntClick) {
     const struct {
         float near, far, swell; // metres, and a factor: gain and path pass each other

@@ -34,7 +34,8 @@ struct HeardScene : TestScene {
         return heard;
     }
 
-    /// As if the background half had run through all of `refreshLightly`: it knows nothing of that.
+    /// That of the last full update, as if it had run until now. It has traced the places from
+    /// before `refreshLightly`.
     void endBackgroundHalf() {
         renderer().updateAsync(asyncCopy());
         renderer().endAsyncUpdate();
