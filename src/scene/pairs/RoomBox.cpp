@@ -10,6 +10,10 @@ namespace {
 
 using math::Vector4;
 
+/// Random ways by which the last side of a source may still be heard: few of them lead through an
+/// open door.
+constexpr int waysToLastSide = 200;
+
 /// Whether no surface lies between them.
 bool isFree(Vector4 from, Vector4 to, const PropagationScene& scene) {
     math::GeometryRay ray;
@@ -82,11 +86,10 @@ bool RoomBox::findSide(Vector4 origin, Vector4 end, const RoomBox& listener,
         };
         const bool isInSight = isFree(listener.centre_, origin, scene);
         if (!isInSight && !reachesListener(end, origin)) return false;
-        // Where both sides are heard they would take turns, so the last one stays. Out of sight it
-        // takes many rays to hear it: few ways lead through an open door.
+        // Where both sides are heard they would take turns, so the last one stays.
         if (heardSide_) {
             if (isFree(listener.centre_, latest, scene)) return false;
-            for (int tries = isInSight ? 0 : 200; tries > 0; --tries)
+            for (int way = 0; !isInSight && way < waysToLastSide; ++way)
                 if (reachesListener(anyPoint(random), latest)) return false;
         }
         if (!heardSide_ || std::none_of(points_, points_ + filled_, seesOrigin)) {
