@@ -1,5 +1,6 @@
 #include "scene/pairs/SourceClusters.h"
 
+#include <cfloat>
 #include <cmath>
 #include <numbers>
 
@@ -51,14 +52,20 @@ void detach(PropagationPair& pair, uint32_t index) {
         moved.data->pairs[moved.sourcePairIndex].memberIndex = index;
 }
 
-/// The room boxes of those members of a pair that are still in the scene. They are summed as
-/// differences from the first, so that the mean of equal rooms is exact: in the open a room is a
-/// point, which a rounded mean would miss.
-class MemberRooms {
+Vector4 placeOf(const SceneSourceData& source) {
+    return (source.worldBox.min + source.worldBox.max) * 0.5f;
+}
+
+/// The boxes of those members of a pair that are still in the scene, and of their rooms. The rooms
+/// are summed as differences from the first, so that the mean of equal ones is exact: in the open a
+/// room is a point, which a rounded mean would miss.
+class MemberBoxes {
 public:
-    explicit MemberRooms(const PropagationPair& pair) {
+    explicit MemberBoxes(const PropagationPair& pair) {
         for (const PairSource& member : pair.sources) {
             if (!member.data) continue;
+            grow(bounds_, member.data->worldBox);
+            places_ += placeOf(*member.data);
             const math::Range<Vector4>& room = member.data->room.box;
             if (count_++ == 0) first_ = room;
             sum_.min += room.min - first_.min;
@@ -67,10 +74,12 @@ public:
     }
 
     uint32_t count() const { return count_; }
-    const math::Range<Vector4>& first() const { return first_; }
-    math::Range<Vector4> mean() const { return meanOf(sum_, count_); }
+    const math::Range<Vector4>& bounds() const { return bounds_; }
+    Vector4 meanPlace() const { return places_ / float(count_); }
+    const math::Range<Vector4>& firstRoom() const { return first_; }
+    math::Range<Vector4> meanRoom() const { return meanOf(sum_, count_); }
     /// Of all but one, who must not be alone.
-    math::Range<Vector4> meanWithout(const SceneSourceData& member) const {
+    math::Range<Vector4> meanRoomWithout(const SceneSourceData& member) const {
         const math::Range<Vector4>& room = member.room.box;
         return meanOf({sum_.min - (room.min - first_.min), sum_.max - (room.max - first_.max)},
                       count_ - 1);
@@ -81,6 +90,8 @@ private:
         return {first_.min + sum.min / float(count), first_.max + sum.max / float(count)};
     }
 
+    math::Range<Vector4> bounds_ = math::emptyBox();
+    Vector4 places_;
     math::Range<Vector4> first_, sum_;
     uint32_t count_ = 0;
 };
@@ -130,18 +141,17 @@ bool ringAlike(const PropagationPair& from, const PropagationPair& to) {
 /// A pair without members keeps its boxes and levels.
 void summarize(const PairUpdate& update, PropagationPair& pair) {
     if (pair.sources.isEmpty()) return;
-    math::Range<Vector4> bounds = math::emptyBox();
     Vector4 levels, velocity;
     for (const PairSource& member : pair.sources) {
         const PropagationSource& source = update.recordOf(member);
-        grow(bounds, member.data->worldBox);
         levels += levelsOf(source, member.directEnergy);
         velocity += source.velocity;
     }
-    pair.bounds = bounds;
+    const MemberBoxes boxes(pair);
+    pair.bounds = boxes.bounds();
+    pair.roomBox = boxes.meanRoom();
     pair.levels = levels / float(pair.sources.size());
     pair.velocity = velocity / float(pair.sources.size());
-    pair.roomBox = MemberRooms(pair).mean();
 }
 
 bool isIn(const math::Range<Vector4>& room, const SceneListenerData& listener) {
@@ -162,17 +172,17 @@ bool reachesInto(const SceneListenerData& listener, const math::Range<Vector4>& 
 /// pair's own room won't do: as a mean of all, it follows the member into the next room.
 bool splitSourceCluster(const PairUpdate& update, const PairSource& member,
                         const SceneListenerData& listener, const PropagationPair& pair,
-                        const MemberRooms& rooms) {
+                        const MemberBoxes& boxes) {
     // The last update's mean: who has changed leaves, and not those whom it was like.
     const Vector4 levels = levelsOf(update.recordOf(member), member.directEnergy);
     if (!areAlike(levels, pair.levels, tuning::clusterSplitLevels)) return true;
     const SceneSourceData& source = *member.data;
-    const math::Range<Vector4> others = rooms.meanWithout(source);
+    const math::Range<Vector4> others = boxes.meanRoomWithout(source);
     const RoomOverlap withOthers(source.room.box, others);
     if (!maskBits(withOthers.isAtLeast(tuning::clusterSplitOverlap))) return true;
     // When several leave together, the others' mean spans both rooms too. One member's box is
     // noisier than a mean, so it only counts if the two lie side by side.
-    const RoomOverlap withFirst(source.room.box, rooms.first());
+    const RoomOverlap withFirst(source.room.box, boxes.firstRoom());
     if (withFirst.shared.x() < tuning::clusterSplitOverlap * withFirst.smaller.x()) return true;
 
     // Sources that are heard directly part by their direction where the listener's room touches
@@ -214,24 +224,35 @@ void SourceClusters::maintain(const PairUpdate& update, PropagationPair& pair) {
     if (listener && update.listeners.isCurrent(*listener) && isClustering(update))
         measureAfterJump(update, pair, *listener);
 
-    MemberRooms rooms(pair);
+    MemberBoxes boxes(pair);
     const auto mustLeave = [&](const PairSource& member) {
         if (!member.data || !listener) return true;
         if (wantsOwnPair(update.recordOf(member)) != pair.isForcedPartitioned) return true;
-        if (rooms.count() == 1) return false;
-        return !isClustering(update) || splitSourceCluster(update, member, *listener, pair, rooms);
+        if (boxes.count() == 1) return false;
+        return !isClustering(update) || splitSourceCluster(update, member, *listener, pair, boxes);
+    };
+    // Of several it is the one farthest from the rest. A sound that the listener walks up to would
+    // else drive all others into a new pair, whose room has yet to be traced.
+    const auto findLeaving = [&](bool jumped) {
+        const PairSource* leaving = nullptr;
+        float farthest = -1.0f;
+        for (const PairSource& member : pair.sources) {
+            if ((member.data && member.data->hasJumped) != jumped) continue;
+            const float stray =
+                member.data ? distance(placeOf(*member.data), boxes.meanPlace()) : FLT_MAX;
+            if (stray <= farthest || !mustLeave(member)) continue;
+            leaving = &member;
+            farthest = stray;
+        }
+        return leaving;
     };
     // Who has jumped away leaves first. If the others left, what is still on its way from them
     // would be heard by the new paths of the one that stays.
     for (const bool jumped : {true, false}) {
-        for (uint32_t index = 0; index < pair.sources.size();) {
-            const PairSource& member = pair.sources[index];
-            if ((member.data && member.data->hasJumped) == jumped && mustLeave(member)) {
-                detach(pair, index);
-                rooms = MemberRooms(pair); // a subtraction would leave its rounding behind
-            } else {
-                ++index;
-            }
+        while (const PairSource* leaving = findLeaving(jumped)) {
+            detach(pair, uint32_t(leaving - pair.sources.begin()));
+            boxes = MemberBoxes(pair); // a subtraction would leave its rounding behind
+            if (boxes.count() > 0) pair.bounds = boxes.bounds();
         }
     }
 

@@ -391,6 +391,27 @@ TEST_F(Pairs, PartWhenOneMemberComesMuchNearer) {
     }
 }
 
+TEST_F(Pairs, LoseOnlyTheMemberThatTheListenerWalksUpTo) {
+    for (size_t near = 0; near < 4; ++near) {
+        PairScene t;
+        t.addCube(40);
+        GeometricAudioListener* listener = t.addListener({0, 0, 6});
+        t.setFlag(qevAudioContextFlag_DirectPaths, false);
+        std::vector<const GeometricAudioSource*> sources;
+        for (size_t i = 0; i < 4; ++i)
+            sources.push_back(t.addSource({0.1f * float(i), 0, i == near ? 0.0f : -5.0f}));
+        t.update();
+        ASSERT_EQ(t.livePairs(), 1u);
+        const PropagationPair* shared = &t.pairOf(sources[0]);
+        for (float z = 5.5f; z > 0.5f; z -= 0.5f) {
+            listener->transform.translation = {0, 0, z};
+            t.update();
+        }
+        for (size_t i = 0; i < 4; ++i)
+            EXPECT_EQ(&t.pairOf(sources[i]) == shared, i != near) << i << ", " << near;
+    }
+}
+
 TEST_F(Pairs, ASourceOnlyJoinsWhereItRingsAsBefore) {
     const struct {
         float first, second; ///< reflected energy
