@@ -48,10 +48,17 @@ RenderPairSource* RenderPair::findSource(const SourceRenderState& source) {
     return entry != sources.end() ? entry : nullptr;
 }
 
-RenderPairSource* RenderPair::addSource(SourceRenderState& source, float startGain) {
+RenderPairSource* RenderPair::addSource(SourceRenderState& source, float gain, bool fadesIn) {
+    // After a jump, all wait for the new response at a share of their gains.
+    float share = 1.0f;
+    for (const RenderPairSource& other : sources)
+        if (other.gainLimit < other.wantedGain)
+            share = std::min(share, other.gainLimit / other.wantedGain);
+    const float startGain = fadesIn ? 0.0f : gain * share;
     const RenderPairSource entry{.source = &source,
                                  .cursor = source.newCursor(),
                                  .gain = GainRamp(startGain),
+                                 .gainLimit = share < 1.0f ? gain * share : FLT_MAX,
                                  .startsAtOnce = startGain != 0.0f};
     ++source.pairCount;
     if (perSource) ownSource = &source;
@@ -117,17 +124,22 @@ void RenderPair::setPreDelay(float delay, float rate, const Approach& approach) 
 }
 
 /// When the sources get quieter together, so does their sound that is still on its way. It has the
-/// gain of the last place, and would burst out by the path of a nearer one.
+/// gain of the last place, and would burst out by the path of a nearer one. So would those that
+/// have just left for another pair, and fade out here.
 void RenderPair::cutGains() {
     float before = 0.0f, after = 0.0f;
     for (const RenderPairSource& entry : sources) {
+        if (entry.stamp != stamp) continue;
         before += entry.gain.current();
         after += entry.gain.target();
     }
     if (after >= before) return;
-    preDelay.fadeSoundOnItsWay(after / before, tuning::sourceGainCutTime);
+    const float share = after / before;
+    preDelay.fadeSoundOnItsWay(share, tuning::sourceGainCutTime);
     for (RenderPairSource& entry : sources) { // their ramps go on where that sound ends
-        entry.gain.rampTo(entry.gain.target(), tuning::sourceGainCutTime, sampleRate);
+        const float gain =
+            entry.stamp == stamp ? entry.gain.target() : entry.gain.current() * share;
+        entry.gain.rampTo(gain, tuning::sourceGainCutTime, sampleRate);
         entry.gain.advance(size_t(preDelay.currentDelay() * sampleRate));
     }
 }
@@ -146,8 +158,9 @@ bool RenderPair::changeMode(Mode newMode) {
 }
 
 void RenderPair::takeUpResponse() {
+    if (!isPlaceTraced) return;
     for (RenderPairSource& entry : sources) {
-        if (!isPlaceTraced || entry.gainLimit == FLT_MAX) continue;
+        if (entry.gainLimit == FLT_MAX) continue;
         entry.gainLimit = FLT_MAX;
         entry.gain.rampTo(entry.wantedGain, tuning::sourceGainReturnTime, sampleRate);
     }

@@ -44,7 +44,7 @@ struct RenderPair {
 
     /// Null if the source doesn't feed it.
     RenderPairSource* findSource(const SourceRenderState& source);
-    RenderPairSource* addSource(SourceRenderState& source, float startGain);
+    RenderPairSource* addSource(SourceRenderState& source, float gain, bool fadesIn);
     /// Keeps the entry from going stale, and lets its gain glide.
     void steerSource(RenderPairSource& entry, float gain, uint32_t listenerStamp);
     /// The same after a respawn or a camera cut. The gain makes up for the distance, but the

@@ -288,7 +288,7 @@ std::optional<float> Renderer::ListenerUpdate::feed(RenderPair& renderPair, cons
     SourceRenderState& source = *member.state;
     RenderPairSource* entry = renderPair.findSource(source);
     const bool joins = !entry;
-    if (joins) entry = renderPair.addSource(source, listener_.hears(source) ? 0.0f : member.gain);
+    if (joins) entry = renderPair.addSource(source, member.gain, listener_.hears(source));
     const float approach = std::exchange(entry->distance, member.distance) - member.distance;
     if (pairHasJumped)
         renderPair.steerAfterJump(*entry, member.gain, approach > 0.0f, listener_.stamp);

@@ -534,6 +534,31 @@ TEST(Hearing, ACameraThatCutsAwayAndBackDoesntClick) {
     }
 }
 
+/// From afar they share a pair, and part as the camera returns. The game attenuates them.
+TEST(Hearing, SourcesThatPartWhenACameraReturnsDontBurstOut) {
+    HeardScene s;
+    s.addMesh(meshes::box({-10, -2, -25}, {10, 8, 45}), meshes::material(s.context, 0.9f, 0.5f));
+    GeometricAudioSource* sources[] = {s.addSource({0, 0, -2}), s.addSource({1, 0, -2}),
+                                       s.addSource({-1, 0, -2})};
+    for (auto* source : sources) source->attenuationMode = qevAudioSourceAttenuation_None;
+    auto* listener = s.addListener();
+    const auto loudestFrom = [&](float z) {
+        listener->transform.translation = {0, 0, z};
+        double loudest = 0;
+        for (int block = 0; block < 100; ++block) {
+            if (block % 5 == 0) s.update();
+            const Samples sound = noise(480);
+            for (auto* source : sources) qevAudio_SourceWriteInterleaved(source, 1, 480, &sound[0]);
+            loudest = std::max(loudest, energy(s.play(nullptr, listener, Samples(480))[0]));
+        }
+        return loudest;
+    };
+    loudestFrom(0);
+    const double usual = loudestFrom(0);
+    loudestFrom(30);
+    EXPECT_LT(loudestFrom(0) / usual, 4);
+}
+
 TEST(Hearing, ASilentSourceThatJumpsLeavesItsNeighboursAlone) {
     for (const float metres : {60.0f, 70.0f}) {
         OpenAir s;

@@ -247,6 +247,35 @@ TEST(Renderer, KeepsTheLevelOfASourceThatJumpsAwayAsItGoesOverToConvolution) {
     EXPECT_NEAR(gainAfter(s, 0.1f), 0.9f * 50, 0.1f);
 }
 
+/// A shot beside a faint hum, both as loud from anywhere. The response is still that of 3 m.
+TEST(Renderer, KeepsTheLevelOfASourceThatStartsAfterAJumpAway) {
+    HandMadeScene s;
+    PropagationPair& pair = s.addPair();
+    s.setDirect(pair, 1, ahead, 0);
+    pair.mode = Mode::partitioned;
+    s.addPair();
+    for (auto& source : s.scene.sources) source.attenuationMode = qevAudioSourceAttenuation_None;
+    s.scene.sources[0].soundPower = 1e-6f;
+    s.scene.listeners[0].pairCount = 1;
+    ClusterSource& cluster = s.scene.clusterSources[0];
+    const auto standAt = [&](float metres) {
+        s.scene.listeners[0].localCenter = {0, 0, metres};
+        pair.directIR.minDistance = metres;
+    };
+    standAt(3);
+    s.update();
+    s.play(constant(0.1f));
+
+    standAt(50);
+    cluster.hasJumped = true;
+    s.updateSync(false);
+    cluster.hasJumped = false;
+    cluster.memberCount = 2;
+    s.updateSync(false);
+    EXPECT_NEAR(s.listener().findRenderPair(pair)->sources[1].gain.current(), std::sqrt(10.0f),
+                0.01f);
+}
+
 TEST(Renderer, TakesANewPairToConvolutionAtOnceUnlessAReadHasComeFirst) {
     for (const bool isReadDuringTheBuild : {false, true}) {
         HandMadeScene s;
