@@ -120,9 +120,8 @@ QEV_AUDIO_RECORD(qevAudioSerializer, 32, user, 24);
  *
  * Sounds are rendered on the audio thread, where nothing allocates unless they are traced (see "The
  * geometry of numbered sounds" at the end). Everything may be called from any thread, except that a
- * context is destroyed, and each stream, analyser and geometry used, by one thread at a time. A
- * call that is refused writes a log line with the reason to the standard output; the few that don't
- * say so.
+ * context is destroyed, and each stream, analyser and geometry used, by one thread at a time. Most
+ * refused calls write a log line with the reason to the standard output.
  */
 
 /* Contexts */
@@ -451,8 +450,8 @@ typedef struct qevAudioBoxRoomParameters {
 } qevAudioBoxRoomParameters;
 QEV_AUDIO_RECORD(qevAudioBoxRoomParameters, 40, depth, 36);
 
-/* Only for a static box: fails while the room is dynamic or traced. Without effect while the room
- * has a place of its own. */
+/* Only for a static box: fails, without a log line, while the room is dynamic or traced. Without
+ * effect while the room has a place of its own. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetSimpleBoxRoomParameters(
     qevAudioContext_* context, const qevAudioBoxRoomParameters* parameters);
 /* The room that is heard. */
