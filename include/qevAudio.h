@@ -149,9 +149,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_CreateContextInternal(
     qevAudioContext_** context, const qevAudioSpatializerContextConfiguration* configuration,
     int32_t clientType);
 
-/* Initialising again starts anew: sounds, rooms and streams don't ring on, and sounds have their
- * defaults. Geometries, materials, the HRTF and the settings of the listener and the room stay.
- * Make the streams of the context anew. A refusal leaves the context at work. */
+/* Initialising again starts anew: sounds, rooms and streams don't ring on. Sounds have their
+ * defaults, and so have their update period, the HRTF interpolation and the ambisonic order of
+ * early reflections. Geometries, materials, the HRTF and the other settings of the listener and the
+ * room stay. Make the streams of the context anew. A refusal leaves the context at work. */
 QEV_AUDIO_API qevAudioResult qevAudio_InitializeContext(
     qevAudioContext_* context, const qevAudioSpatializerContextConfiguration* configuration);
 

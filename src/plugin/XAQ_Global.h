@@ -43,8 +43,10 @@ QEV_AUDIO_API extern std::atomic<bool> reflectionSystemEnabled;
 /// Makes the context and `voices` voices, 1 to 1024, with this range in metres. Does nothing when
 /// the rate and the length are those that it has; otherwise the same context starts anew, and tails
 /// end. Who holds a voice or a slot keeps it, but has to place the voice and set up the slot anew.
-/// All else that scripts have set stays, for the listener, the room and the voices that they hold.
-/// So do their HRTFs, geometries and materials. A refusal leaves the context at work.
+/// The update period, the HRTF interpolation and the ambisonic order of early reflections have
+/// their defaults again. All else that scripts have set stays, for the listener, the room and the
+/// voices that they hold. So do their HRTFs, geometries and materials. A refusal leaves the context
+/// at work.
 QEV_AUDIO_API qevAudioResult XAQ_InitSpatializerContext(int sampleRate, int bufferLength,
                                                         float rangeMin, float rangeMax, int voices,
                                                         unsigned clientType);
