@@ -630,7 +630,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerProcessBufferInterleaved(v
                                                                                const float* input,
                                                                                int32_t frames,
                                                                                int32_t channels);
-/* The magnitudes of the last spectrum, a row for each frequency. */
+/* A row of magnitudes for each frequency. Each new spectrum counts as much as all before it, so a
+ * steady tone reads 6 dB low after the first, and 1 dB after the third. */
 QEV_AUDIO_API qevAudioResult qevAudio_SpectrumAnalyzerGetSpectrumInterleaved(void* analyzer,
                                                                              float* magnitudes);
 /* The magnitudes of what an ambisonic field plays from a direction, a vector of length 1. */
