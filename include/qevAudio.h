@@ -1315,9 +1315,11 @@ enum {
     qevAudioSourceProperty_RangeMin = 7,
     qevAudioSourceProperty_RangeMax = 8,
     qevAudioSourceProperty_IndirectProbability = 10, /* that a path is joined to it, 0 to 1 */
-    /* At least 0. It scales reflected sound, and direct sound only if that comes from a shape. */
+    /* At least 0. It scales reflected sound, and direct sound only if that comes from a shape.
+     * Above 1 it raises reflected sound by less: 10 by 8 to 16 dB instead of 20. */
     qevAudioSourceProperty_Gain = 11,
-    qevAudioSourceProperty_MaxIRLength = 12 /* seconds; by default 10 */
+    /* Seconds; by default 10. Of sources that share a pair, the longest counts. */
+    qevAudioSourceProperty_MaxIRLength = 12
 };
 
 QEV_AUDIO_API qevAudioResult qevAudio_SourceSetPropertyf(qevAudioSource source, uint32_t property,
@@ -1394,7 +1396,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceReadWriteInterleaved(
  * lie between them. The caller supplies the arrays. */
 typedef struct qevAudioSourceDirectIR {
     /* One for each frequency band: the factor on the source's signal, with its sound power, the
-     * listener's level, distance, occlusion and both directivities. */
+     * listener's level, distance, occlusion and both directivities. Distance always counts by
+     * 1 / sqrt(1 + distance^2), whatever the source's attenuation and range. */
     float* gains;
     uint64_t gainCapacity;
     /* The direction that it comes from in spherical harmonics, those of an ambisonic listener's
@@ -1464,7 +1467,8 @@ enum {
      * as much. */
     qevAudioListenerProperty_Level = 6,
     qevAudioListenerProperty_RayFactor = 8, /* scales the number of its rays */
-    /* Scales reflected sound alone; qevAudioContextProperty_GainScale scales everything. */
+    /* Scales reflected sound, and direct sound only if the listener has a shape;
+     * qevAudioContextProperty_GainScale scales everything. */
     qevAudioListenerProperty_Gain = 9,
     qevAudioListenerProperty_MaxIRLength = 10
 };
