@@ -109,7 +109,7 @@ QEV_AUDIO_API qevAudioResult XAQ_SetSoundVectors(XAQSpatializerInstance* voice, 
                                                  float upY, float upZ);
 
 /// These two change the voice's flags, which XAQ_SetAudioSourceFlags then hands to its sound. Hint
-/// 1 blends changes quickly, 2 slowly; others change nothing.
+/// 1 blends changes quickly, 2 slowly; others change nothing, and after 1 neither does 2.
 QEV_AUDIO_API qevAudioResult XAQ_SetDisableReflectionsOnSound(XAQSpatializerInstance* voice,
                                                               bool disable);
 QEV_AUDIO_API qevAudioResult XAQ_SetFrequencyHint(XAQSpatializerInstance* voice, int hint);
@@ -138,7 +138,8 @@ QEV_AUDIO_API qevAudioResult XAQ_CalculateSphericalHarmonicProjection(XAQSpatial
 QEV_AUDIO_API qevAudioResult XAQ_SetFalloffRange(float rangeMin, float rangeMax);
 
 /// Renders a block, or without input a block of the tail. Its gain goes from `startGain` towards
-/// `targetGain`. `status` gets qevAudioStatus_*, and may be null. A refused block is silent.
+/// `targetGain`. `status` gets qevAudioStatus_*, and may be null. A refused block is silent, but
+/// XAQ_Spatialize then leaves `status` as it was.
 QEV_AUDIO_API qevAudioResult XAQ_Spatialize(XAQSpatializerInstance* voice, unsigned* status,
                                             const float* input, float* left, float* right,
                                             float targetGain, float startGain);
