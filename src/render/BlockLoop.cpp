@@ -47,6 +47,18 @@ void endMaskedTails(ListenerRenderState& listener) {
     }
 }
 
+/// In a source's own output, which is a stream by itself: one ramp for all streams would click.
+void applyListenerGain(ListenerRenderState& listener, size_t frames) {
+    for (RenderPair* pair : listener.readPairs) {
+        GainRamp& gain = pair->listenerGain;
+        gain.steerTo(listener.gain.target(), tuning::pairGainRiseTime, tuning::pairGainFallTime,
+                     listener.sampleRate);
+        for (size_t c = 0; c < pair->signal.channels(); ++c)
+            gain.apply(pair->signal.channel(c), frames);
+        gain.advance(frames);
+    }
+}
+
 void mixConvolvedPairs(ListenerRenderState& listener) {
     for (const RenderPair* pair : listener.readPairs)
         if (pair->isConvolved()) mixChannels(pair->signal, pair->convolutionGain, listener.output);
@@ -57,7 +69,6 @@ void advanceGains(ListenerRenderState& listener, size_t frames) {
         pair->convolutionGain.advance(frames);
         pair->parametricGain.advance(frames);
     }
-    listener.gain.advance(frames);
 }
 
 } // namespace
@@ -87,11 +98,13 @@ void Renderer::renderAudio(ListenerRenderState& listener, const SourceRenderStat
         if (withBus) renderParametric(listener, frames);
         renderConvolution(listener, withBus, frames);
 
+        if (source) applyListenerGain(listener, frames);
         listener.output.silence(std::min(output.channels, listener.layout.channelCount()), frames);
         mixConvolvedPairs(listener);
         if (withBus) mixBus(listener);
-        deliver(listener.output, listener.gain, output, offset);
+        deliver(listener.output, source ? GainRamp(1.0f) : listener.gain, output, offset);
         advanceGains(listener, frames);
+        if (!source) listener.gain.advance(frames);
     }
 }
 

@@ -111,6 +111,7 @@ struct RenderPair {
     bool perSource = false;
     /// That source, which may have left `sources` while the pair rings out.
     const SourceRenderState* ownSource = nullptr;
+    GainRamp listenerGain; ///< in that source's reads
 
     /// The listener's when an update last found its propagation pair.
     uint32_t stamp = 0;

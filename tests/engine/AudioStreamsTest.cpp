@@ -689,6 +689,34 @@ TEST(Hearing, ASourceWithItsOwnOutputIsHeardThereAlone) {
     EXPECT_NEAR(amplitude(omni), levelAtTwoMetres, 0.002);
 }
 
+TEST(Hearing, TheListenersLevelGlidesInEachOutput) {
+    OpenAir s;
+    GeometricAudioSource* sources[] = {s.source, s.addSource(twoMetresAhead)};
+    for (auto* source : sources) source->flags |= qevAudioSourceFlag_OwnOutput;
+    s.update();
+    const Samples wave = sine(600, 100), period(wave.begin() + 120, wave.end()); // from its peak
+    Samples outputs[2];
+    for (const float level : {40.0f, 20.0f, 40.0f}) {
+        s.listener->level = level;
+        s.update();
+        for (int block = 0; block < 30; ++block) {
+            for (const size_t i : {0, 1}) {
+                Samples field(4 * period.size());
+                qevAudio_SourceReadWriteInterleaved(sources[i], s.listener, 1, 4, period.size(),
+                                                    period.data(), field.data());
+                for (size_t n = 0; n < field.size(); n += 4) outputs[i].push_back(field[n]);
+            }
+            s.play(nullptr, s.listener, period);
+        }
+        for (const Samples& output : outputs)
+            EXPECT_NEAR(amplitude(output), levelAtTwoMetres * std::pow(10, level / 20 - 2), 0.002);
+    }
+    const double steepest = levelAtTwoMetres * 2 * std::numbers::pi * 100 / rate;
+    for (const Samples& output : outputs)
+        for (size_t n = 960; n < output.size(); ++n) // after its onset
+            ASSERT_LT(std::abs(output[n] - output[n - 1]), 1.1 * steepest) << n;
+}
+
 TEST(Hearing, ARoomRingsAsItWasTracedAndOnWhenTheSourceHasGone) {
     HeardScene s(qevAudioContextFlag_BidirectionalPaths);
     s.addMesh(meshes::box({-5, -5, -5}, {5, 5, 5}), meshes::material(s.context, 0.2f, 0.5f, 0));
