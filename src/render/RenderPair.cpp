@@ -79,7 +79,7 @@ void RenderPair::steerAfterJump(RenderPairSource& entry, float gain, bool isNear
     if (!isNearer && isConvolved() && entry.gain.target() > 0.0f)
         entry.gainLimit = entry.gain.target();
     steerSource(entry, gain, listenerStamp);
-    // The gain of the far place must not meet the response of the near one.
+    // A shot keeps its attack when its source has just come into range.
     if (isNearer) entry.gain.rampTo(entry.gain.target(), tuning::sourceGainCutTime, sampleRate);
 }
 

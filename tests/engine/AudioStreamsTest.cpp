@@ -274,6 +274,21 @@ TEST(Hearing, ANewSoundKeepsItsAttackForEachListener) {
     EXPECT_NEAR(energy(s.play(nullptr, second, Samples(480))[0]) / first, 1, 1e-3);
 }
 
+/// Pools park their sources far away.
+TEST(Hearing, AShotKeepsItsAttackWhenItsSourceComesIntoRange) {
+    OpenAir s;
+    s.source->rangeMax = 100;
+    s.source->transform.translation = {0, 0, -1000};
+    s.update();
+    s.play(s.source, s.listener, Samples(480));
+    s.source->transform.translation = {0, 0, -20};
+    s.update();
+    Samples shot = noise(960);
+    shot.resize(9600);
+    const double first = energy(s.play(s.source, s.listener, shot)[0]);
+    EXPECT_GT(first / energy(s.play(s.source, s.listener, shot)[0]), 0.7);
+}
+
 TEST(Hearing, ALoopThatIsRunningStartsWithoutAClickAndAShotWithItsAttack) {
     OpenAir s;
     const auto hearFirst = [&](const Samples& before, const Samples& sound) {
