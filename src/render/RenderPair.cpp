@@ -119,6 +119,7 @@ void RenderPair::setPreDelay(float delay, float rate, const Approach& approach) 
     const float minJump = hasJumped ? 0.01f : tuning::minPreDelayJump;
     const bool outranSound = least > timeStep && late > 0.0f;
     const bool falls = least > minJump && (outranSound || late > minJump);
+    // Where updates are rare, a jump may pass for a ride, but the delay falls all the same.
     if (falls || (isRespawn && least > 0.0f)) cutGains();
     if (falls) preDelay.jumpToTarget();
 }
