@@ -130,10 +130,17 @@ bool canTakeDelay(const PairUpdate& update, const PropagationSource& source,
     return !from || std::abs(delay(*from) - delay(to)) <= tuning::clusterJoinSkip;
 }
 
+/// Whether a pair's reflections have been traced since it was made or has last jumped. Beside a
+/// light refresh, its first background half may still run.
+bool isTraced(const PairUpdate& update, const PropagationPair& pair) {
+    return pair.updateCount > (update.full ? 0 : 1);
+}
+
 /// Whether a source can go from one pair to the other without a jump in the level of its
-/// reflections, which members share. In a damped hall that falls with the distance. What hasn't
-/// been traced yet is like any.
-bool ringAlike(const PropagationPair& from, const PropagationPair& to) {
+/// reflections, which members share. In a damped hall that falls with the distance. A short sound
+/// would be over before it has faded in elsewhere, so it stays until its own pair has a room.
+bool ringAlike(const PairUpdate& update, const PropagationPair& from, const PropagationPair& to) {
+    if (!isTraced(update, from) || !isTraced(update, to)) return false;
     const float a = from.reflectedEnergy, b = to.reflectedEnergy;
     return std::min(a, b) == 0.0f || std::max(a, b) <= std::min(a, b) * tuning::clusterJoinLevels;
 }
@@ -378,7 +385,7 @@ PropagationPair* SourceClusters::findSourceCluster(const PairUpdate& update,
             if (pair != present && (!found || pair->poolIndex < found->poolIndex) &&
                 areAlike(levels, pair->levels, tuning::clusterJoinLevels) &&
                 canTakeDelay(update, record, present, *pair) &&
-                (!present || ringAlike(*present, *pair)))
+                (!present || ringAlike(update, *present, *pair)))
                 found = pair;
         }
     }

@@ -433,6 +433,29 @@ TEST_F(Pairs, ASourceOnlyJoinsWhereItRingsAsBefore) {
     }
 }
 
+/// A short sound would be over before it has faded in elsewhere.
+TEST_F(Pairs, ASourceStaysUntilItsPairIsTracedWhereItIs) {
+    addCube(60);
+    GeometricAudioListener* listener = addListener();
+    const GeometricAudioSource* first = addSource(atAngle(0));
+    updateTimes(2);
+    GeometricAudioSource* second = addSource(atAngle(30));
+    for (const bool afterJump : {false, true}) {
+        if (afterJump) {
+            second->transform.translation = atAngle(30);
+            updateTimes(3);
+            listener->transform.translation = {0, 0, 12};
+        }
+        update();
+        ASSERT_NE(&pairOf(second), &pairOf(first));
+        second->transform.translation = atAngle(1);
+        refreshLightly(); // beside the background half that traces it
+        EXPECT_NE(&pairOf(second), &pairOf(first)) << afterJump;
+        update();
+        EXPECT_EQ(&pairOf(second), &pairOf(first)) << afterJump;
+    }
+}
+
 TEST_F(Pairs, AMemberThatGoesToAnotherRoomLeavesEvenInTheSameDirection) {
     addCube(10);
     addCube(10, {0, 0, -12});
