@@ -1,6 +1,5 @@
 #include "scene/pairs/SourceClusters.h"
 
-#include <cfloat>
 #include <cmath>
 #include <numbers>
 
@@ -48,22 +47,21 @@ void detach(PropagationPair& pair, uint32_t index) {
     if (pair.sources[index].data) unlink(pair.sources[index]);
     pair.sources.removeAt(index);
     if (index == pair.sources.size()) return;
-    if (const PairSource& moved = pair.sources[index]; moved.data)
-        moved.data->pairs[moved.sourcePairIndex].memberIndex = index;
+    const PairSource& moved = pair.sources[index];
+    moved.data->pairs[moved.sourcePairIndex].memberIndex = index;
 }
 
 Vector4 placeOf(const SceneSourceData& source) {
     return (source.worldBox.min + source.worldBox.max) * 0.5f;
 }
 
-/// The boxes of those members of a pair that are still in the scene, and of their rooms. The rooms
-/// are summed as differences from the first, so that the mean of equal ones is exact: in the open a
-/// room is a point, which a rounded mean would miss.
+/// The boxes of a pair's members, and of their rooms. The rooms are summed as differences from the
+/// first, so that the mean of equal ones is exact: in the open a room is a point, which a rounded
+/// mean would miss.
 class MemberBoxes {
 public:
     explicit MemberBoxes(const PropagationPair& pair) {
         for (const PairSource& member : pair.sources) {
-            if (!member.data) continue;
             grow(bounds_, member.data->worldBox);
             places_ += placeOf(*member.data);
             const math::Range<Vector4>& room = member.data->room.box;
@@ -196,6 +194,8 @@ bool splitSourceCluster(const PairUpdate& update, const PairSource& member,
     // theirs, or they would be heard from a wrong one. For the others it must take a share: few
     // rays find a room, its walls waver, and they would part and join again all the time.
     const float share = levels.x() > 0.0f ? 0.0f : tuning::clusterSplitOverlap;
+    // By the last update's bounds, only who has moved leaves. By the new ones, one that stood still
+    // could leave in its place, and its room would dip until the new pair is traced.
     math::Range<Vector4> bounds = pair.bounds;
     grow(bounds, source.worldBox);
     return !maskBits(ApparentSize(bounds, listener.worldBox)
@@ -223,9 +223,10 @@ void SourceClusters::update(const PairUpdate& update) {
 /// Members that are gone or have drifted away leave, and a pair that has lost its purpose dies.
 void SourceClusters::maintain(const PairUpdate& update, PropagationPair& pair) {
     // The conversion may have freed any entry, the listener's too.
-    for (PairSource& member : pair.sources) {
+    for (uint32_t index = pair.sources.size(); index-- > 0;) {
+        PairSource& member = pair.sources[index];
         member.data = update.sources.find(member.sourceId);
-        if (member.data && !update.sources.isCurrent(*member.data)) unlink(member);
+        if (!member.data || !update.sources.isCurrent(*member.data)) detach(pair, index);
     }
     const SceneListenerData* listener = update.listeners.find(pair.listenerId);
     if (listener && update.listeners.isCurrent(*listener) && isClustering(update))
@@ -233,34 +234,31 @@ void SourceClusters::maintain(const PairUpdate& update, PropagationPair& pair) {
 
     MemberBoxes boxes(pair);
     const auto mustLeave = [&](const PairSource& member) {
-        if (!member.data || !listener) return true;
+        if (!listener) return true;
         if (wantsOwnPair(update.recordOf(member)) != pair.isForcedPartitioned) return true;
         if (boxes.count() == 1) return false;
         return !isClustering(update) || splitSourceCluster(update, member, *listener, pair, boxes);
     };
-    // Of several it is the one farthest from the rest. A sound that the listener walks up to would
-    // else drive all others into a new pair, whose room has yet to be traced.
-    const auto findLeaving = [&](bool jumped) {
+    // Who has jumped away leaves first. If the others left, what is still on its way from them
+    // would be heard by the new paths of the one that stays. Then it is the one farthest from the
+    // rest. A sound that the listener walks up to would else drive all others into a new pair,
+    // whose room has yet to be traced.
+    const auto findLeaving = [&] {
         const PairSource* leaving = nullptr;
-        float farthest = -1.0f;
+        std::pair farthest{false, -1.0f};
         for (const PairSource& member : pair.sources) {
-            if ((member.data && member.data->hasJumped) != jumped) continue;
-            const float stray =
-                member.data ? distance(placeOf(*member.data), boxes.meanPlace()) : FLT_MAX;
+            const std::pair stray{member.data->hasJumped,
+                                  distance(placeOf(*member.data), boxes.meanPlace())};
             if (stray <= farthest || !mustLeave(member)) continue;
             leaving = &member;
             farthest = stray;
         }
         return leaving;
     };
-    // Who has jumped away leaves first. If the others left, what is still on its way from them
-    // would be heard by the new paths of the one that stays.
-    for (const bool jumped : {true, false}) {
-        while (const PairSource* leaving = findLeaving(jumped)) {
-            detach(pair, uint32_t(leaving - pair.sources.begin()));
-            boxes = MemberBoxes(pair); // a subtraction would leave its rounding behind
-            if (boxes.count() > 0) pair.bounds = boxes.bounds();
-        }
+    while (const PairSource* leaving = findLeaving()) {
+        detach(pair, uint32_t(leaving - pair.sources.begin()));
+        boxes = MemberBoxes(pair); // a subtraction would leave its rounding behind
+        if (boxes.count() > 0) pair.bounds = boxes.bounds();
     }
 
     if (pair.sources.isEmpty() || pair.format.sampleRate != update.scene.sampleRate)
@@ -276,7 +274,6 @@ void SourceClusters::measureAfterJump(const PairUpdate& update, PropagationPair&
                                       const SceneListenerData& listener) {
     const PairSource* faintest = nullptr;
     for (PairSource& member : pair.sources) {
-        if (!member.data) continue;
         if (listener.hasJumped || member.data->hasJumped)
             member.directEnergy = energyForClustering(update, *member.data, listener);
         if (!faintest || member.directEnergy < faintest->directEnergy) faintest = &member;
@@ -284,12 +281,13 @@ void SourceClusters::measureAfterJump(const PairUpdate& update, PropagationPair&
     if (!faintest || !listener.hasJumped) return;
 
     // Who leaves fades out through this pair, which already has its new direct path. So the
-    // faintest stay, and those that are louder leave before anyone else does.
+    // faintest stay, and those that are louder leave before anyone else does. If a hidden one left
+    // before one in sight, it would burst out by 27 dB.
     pair.levels = levelsOf(update.recordOf(*faintest), faintest->directEnergy);
     for (uint32_t index = pair.sources.size(); index-- > 0;) {
         const PairSource& member = pair.sources[index];
-        if (member.data && !areAlike(levelsOf(update.recordOf(member), member.directEnergy),
-                                     pair.levels, tuning::clusterSplitLevels))
+        if (!areAlike(levelsOf(update.recordOf(member), member.directEnergy), pair.levels,
+                      tuning::clusterSplitLevels))
             detach(pair, index);
     }
 }
