@@ -194,14 +194,23 @@ bool splitSourceCluster(const PairUpdate& update, const PairSource& member,
     // theirs, or they would be heard from a wrong one. For the others it must take a share: few
     // rays find a room, its walls waver, and they would part and join again all the time.
     const float share = levels.x() > 0.0f ? 0.0f : tuning::clusterSplitOverlap;
+    const auto isNear = [&](const math::Range<Vector4>& room) {
+        return reachesInto(listener, room, share);
+    };
     // By the last update's bounds, only who has moved leaves. By the new ones, one that stood still
     // could leave in its place, and its room would dip until the new pair is traced.
     math::Range<Vector4> bounds = pair.bounds;
     grow(bounds, source.worldBox);
-    return !maskBits(ApparentSize(bounds, listener.worldBox)
-                         .isBelow(angleLimit(update, tuning::clusterSplitAngle),
+    const ApparentSize size(bounds, listener.worldBox);
+    // Next door, neither distances nor directions mattered. So after a jump only those stay that
+    // would join. The far end of a long hall may seem to be another room than the listener's.
+    if (listener.hasJumped || source.hasJumped)
+        return !maskBits(size.isBelow(angleLimit(update, tuning::clusterJoinAngle),
+                                      tuning::clusterJoinDepth)) &&
+               (isNear(others) || isNear(source.room.box));
+    return !maskBits(size.isBelow(angleLimit(update, tuning::clusterSplitAngle),
                                   tuning::clusterSplitDepth)) &&
-           reachesInto(listener, others, share) && reachesInto(listener, source.room.box, share);
+           isNear(others) && isNear(source.room.box);
 }
 
 } // namespace

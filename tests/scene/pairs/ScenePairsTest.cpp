@@ -456,6 +456,28 @@ TEST_F(Pairs, ASourceStaysUntilItsPairIsTracedWhereItIs) {
     }
 }
 
+/// Next door, neither distances nor directions matter.
+TEST_F(Pairs, PartAfterAJumpUnlessTheyWouldJoin) {
+    addCube(40);
+    addCube(10, {100, 0, 0});
+    GeometricAudioListener* listener = addListener({100, 0, 0});
+    setFlag(qevAudioContextFlag_DirectPaths, false);
+    // 6, 12 and 28 m from where the listener respawns.
+    const GeometricAudioSource *near = addSource({0, 0, 10}), *far = addSource({0.5f, 0, -12});
+    GeometricAudioSource* middle = addSource({0, 0, 4});
+    update();
+    ASSERT_EQ(livePairs(), 1u);
+    listener->transform.translation = {0, 0, 16};
+    update();
+    EXPECT_EQ(livePairs(), 2u);
+    EXPECT_NE(&pairOf(far), &pairOf(near));
+    EXPECT_EQ(&pairOf(middle), &pairOf(near));
+
+    middle->transform.translation = {0, 0, -12};
+    update();
+    EXPECT_NE(&pairOf(middle), &pairOf(near));
+}
+
 TEST_F(Pairs, AMemberThatGoesToAnotherRoomLeavesEvenInTheSameDirection) {
     addCube(10);
     addCube(10, {0, 0, -12});
