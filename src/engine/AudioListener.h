@@ -23,6 +23,12 @@ struct AudioListener : AudioTransducer {
     float level = defaultLevel; ///< dB; what is heard gets 10^(level / 20) times as loud
     float rayFactor = 1.0f;     ///< scales the number of its rays
 
+    // For who updates scenes on the audio thread.
+
+    bool isHeard = true; ///< else sound is traced for it, but not rendered
+    /// Render pairs that may be kept ready for sources that start.
+    uint32_t mostReadyPairs = 0;
+
     AudioSpectrum hearingThreshold; ///< dB SPL
 
     /// What people with healthy ears just hear in quiet.

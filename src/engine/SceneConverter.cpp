@@ -185,6 +185,8 @@ void SceneConverter::convertOwnFields(GeometricAudioListener& from, const Propag
     }
     to.indirectProbability = from.rayFactor;
     to.outputGain = from.outputGain();
+    to.isHeard = from.isHeard;
+    to.mostReadyPairs = from.mostReadyPairs;
     convertThreshold(from, copy.bands, to.threshold);
 }
 

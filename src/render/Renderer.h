@@ -71,6 +71,9 @@ public:
     void updatePairIR(const PairIR& ir, IRThreadData& thread);
     /// When all are built. New pairs take theirs up, and render pairs can be deleted again.
     void endAsyncUpdate();
+    /// After the background half, when its sound is handed over: makes the render pairs that
+    /// listeners keep for sources that start.
+    void makeReadyPairs(const PropagationScene& scene);
 
     // BlockLoop.cpp: the caller holds the render lock.
 
@@ -109,6 +112,7 @@ private:
                              ListenerRenderState& listener);
     std::optional<InstanceID> updatePairAsync(ListenerRenderState& listener,
                                               const PropagationPair& pair);
+    bool makeReadyPair(ListenerRenderState& listener);
     void prepareConvolution(ListenerRenderState& listener, const PropagationPair& pair,
                             RenderPair& renderPair);
 

@@ -114,10 +114,14 @@ void Renderer::updateSync(const PropagationScene& scene, const SyncUpdate& updat
 /// a scene which the listener has just left still may.
 void Renderer::ListenerUpdate::removeOldPairs() {
     const bool mayRemove = update_.isFull && !listener_.isInBackgroundUpdate;
-    if (listener_.sampleRate != scene_.sampleRate && (mayRemove || listener_.sampleRate == 0.0f)) {
+    const float sampleRate = record_.isHeard ? scene_.sampleRate : 0.0f;
+    if (listener_.sampleRate != sampleRate && (mayRemove || listener_.sampleRate == 0.0f)) {
         listener_.clear(renderer_.convolution_, scratch_.removed);
-        listener_.sampleRate = scene_.sampleRate;
+        listener_.sampleRate = sampleRate;
     }
+
+    listener_.readyPairs.setLimit(listener_.sampleRate > 0.0f ? record_.mostReadyPairs : 0,
+                                  scratch_.removed);
 
     for (auto slot = listener_.renderPairs.begin(); slot != listener_.renderPairs.end(); ++slot) {
         RenderPair& pair = **slot;
@@ -136,17 +140,21 @@ void Renderer::ListenerUpdate::removeOldPairs() {
 
 void Renderer::ListenerUpdate::findRenderPairs() {
     scratch_.found.clear();
-    for (const PropagationPair* pair : pairs_)
-        scratch_.found.addNew(listener_.findRenderPair(*pair));
+    scratch_.made.clear();
+    for (size_t p = 0; p < pairs_.size(); ++p) {
+        RenderPair* found = *scratch_.found.addNew(listener_.findRenderPair(*pairs_[p]));
+        Shared<RenderPair>& made = *scratch_.made.addNew();
+        if (!found && clusters_[p].memberCount > 0) made = listener_.readyPairs.take();
+    }
 }
 
 void Renderer::ListenerUpdate::makeMissingPairs() {
-    scratch_.made.clear();
     for (size_t p = 0; p < pairs_.size(); ++p) {
-        Shared<RenderPair>& made = *scratch_.made.addNew();
         if (scratch_.found[p] || clusters_[p].memberCount == 0) continue;
-        made = makeShared<RenderPair>(renderer_.format_, listener_.sampleRate,
-                                      listener_.layout.channelCount());
+        Shared<RenderPair>& made = scratch_.made[p];
+        if (!made)
+            made = makeShared<RenderPair>(renderer_.format_, listener_.sampleRate,
+                                          listener_.layout.channelCount());
         made->perSource = pairs_[p]->isForcedPartitioned;
         setPreDelay(p, *made, {});
         made->preDelay.reset(); // a glide up from 0 would keep it out of tune for seconds

@@ -105,6 +105,11 @@ constexpr float minPreDelayJump = 0.05f; ///< towards the listener; what is shor
 constexpr float maxPathDelay = 0.2f;
 constexpr float maxDelayRate = 0.005f; ///< seconds of delay for each second that passes
 
+// Render pairs that are kept ready for sources that start, each of almost 1 MB. There is one more
+// from each time on that one was missing.
+constexpr uint32_t minReadyPairs = 9;
+constexpr uint32_t maxReadyPairs = 16;
+
 // Where more pairs than this ring out at once, those end that have less than this share of their
 // energy: 30 dB less.
 constexpr size_t maxUnmeteredTails = 16;

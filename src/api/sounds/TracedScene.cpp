@@ -6,6 +6,7 @@
 #include <numeric>
 
 #include "engine/AudioContext.h"
+#include "engine/AudioListener.h"
 #include "engine/AudioScene.h"
 
 namespace {
@@ -47,6 +48,7 @@ qevAudioResult TracedScene::create() {
         0, qevAudioChannelLayout_SphericalHarmonics, 0, kChannels};
     if (auto failure = qevAudio_CreateListener(context, &listener, &ears)) return failure;
     qevAudio_ListenerSetPropertyf(listener, qevAudioListenerProperty_RayFactor, 1.0f);
+    listener->isHeard = false;
     return qevAudio_SceneAddListener(scene, listener);
 }
 
@@ -84,13 +86,14 @@ qevAudioResult TracedScene::addGeometry(qevAudioContext_& owner, qevAudioAudioGe
 }
 
 void TracedScene::removeGeometry(qevAudioAudioGeometry& geometry) {
-    qevAudio_SceneRemoveObject(scene, geometry.object);
+    const qevAudioAudioGeometry removed = geometry;
+    geometries_.remove_if([&](const qevAudioAudioGeometry& each) { return &each == &geometry; });
+    qevAudio_SceneRemoveObject(scene, removed.object);
     // Without geometry no more updates may come, and the dynamic room's rays would go on hitting
     // it.
-    if (geometries_.size() == 1) update(0.0f);
-    qevAudio_DestroyObject(geometry.object);
-    qevAudio_DestroyGeometry(geometry.mesh);
-    geometries_.remove_if([&](const qevAudioAudioGeometry& each) { return &each == &geometry; });
+    if (!hasGeometry()) update(0.0f);
+    qevAudio_DestroyObject(removed.object);
+    qevAudio_DestroyGeometry(removed.mesh);
 }
 
 bool TracedScene::hasMaterials() const { return context->getMaterialCount() > 0; }
@@ -103,6 +106,7 @@ void TracedScene::restart(int sampleRate, int blockLength) {
     qevAudio_SceneClearSources(scene);
     for (const TracedSource* source : sources_) qevAudio_DestroySource(source->handle);
     sources_.clear();
+    listener->mostReadyPairs = 0;
 
     qevAudio_SetSampleRate(context, uint32_t(sampleRate));
     lingerFrames_ = uint64_t(std::ceil(kLingerSeconds * float(sampleRate) / float(blockLength)));
@@ -173,12 +177,15 @@ std::optional<float> TracedScene::occlusionGain(const TracedSource& source, bool
     return std::isfinite(gain) ? std::optional(std::clamp(gain, 0.0f, 1.0f)) : std::nullopt;
 }
 
-/// Sources that linger need their updates, up to the one that finds them off.
+/// Sources that linger need their updates, up to the one that finds them off. The first one comes
+/// before any sound, which then finds its memory ready.
 qevAudioResult TracedScene::updateForRoom() {
     const auto needsUpdate = [&](const TracedSource* source) {
         return source->isEnabled_ || shouldBeEnabled(*source);
     };
-    if (frameIsUpdated_ || std::ranges::none_of(sources_, needsUpdate)) return qevAudioSuccess;
+    const bool isFirst = hasGeometry() && listener->mostReadyPairs < sources_.size();
+    if (frameIsUpdated_ || (!isFirst && std::ranges::none_of(sources_, needsUpdate)))
+        return qevAudioSuccess;
     return updateOnceInFrame();
 }
 
@@ -204,6 +211,10 @@ qevAudioResult TracedScene::update(float seconds) {
         source->hasChanged_ = false;
         qevAudio_SourceSetFlag(source->handle, qevAudioSourceFlag_Enabled, source->isEnabled_);
     }
+    // Once heard, it stays so: a room that comes back finds its pairs.
+    listener->isHeard |= purpose_ == Purpose::Room;
+    listener->mostReadyPairs =
+        purpose_ == Purpose::Room && hasGeometry() ? uint32_t(sources_.size()) : 0;
     const auto failure = qevAudio_ContextSetFlag(context, qevAudioContextFlag_IndirectPaths,
                                                  purpose_ == Purpose::Room);
     return failure ? failure : qevAudio_SceneUpdateAsync(scene, seconds);

@@ -497,6 +497,51 @@ TEST_F(TracedRoom, AllocatesNothingWhileTheSameSoundsPlay) {
     EXPECT_EQ(count.sinceStart(), 0u);
 }
 
+/// The first touch of new memory would hold up the audio thread.
+TEST(TracedSounds, StartWithoutTakingLargeBlocksOfMemory) {
+    static thread_local size_t largest;
+    const auto before = std::exchange(qeva::Allocator::allocator, [](size_t bytes) {
+        largest = std::max(largest, bytes);
+        return std::malloc(bytes);
+    });
+    for (const bool isRoomHeard : {true, false}) {
+        TracedWorld world(8);
+        world.useFewRays();
+        if (isRoomHeard) world.enable(qevAudioEnable_LateReverberation);
+        world.add(world.room());
+        if (isRoomHeard) world.mixIn(); // a silent block, which leaves time to prepare
+        qevAudio_SceneFinishUpdate(world.context->traced.scene);
+
+        largest = 0;
+        for (int sound = 0; sound < 8; ++sound) {
+            const float angle = 0.8f * float(sound);
+            qevAudio_SetAudioSourcePos(world.context, sound, 2 * std::cos(angle), 0,
+                                       2 * std::sin(angle));
+        }
+        for (int sound = 0; sound < 8; ++sound) world.render(sound, noise());
+        EXPECT_GT(largest, 0u);
+        EXPECT_LT(largest, 100'000u) << isRoomHeard;
+    }
+    qeva::Allocator::allocator = before;
+}
+
+TEST(TracedSounds, KeepNoMemoryReadyWithoutGeometry) {
+    const CountingAllocator allocator;
+    TracedWorld world(8);
+    world.useFewRays();
+    world.enable(qevAudioEnable_LateReverberation);
+    const auto heldAfterABlock = [&] {
+        world.mixIn();
+        qevAudio_SceneFinishUpdate(world.context->traced.scene);
+        return CountingAllocator::liveBytes;
+    };
+    const size_t without = heldAfterABlock();
+    qevAudioAudioGeometry* room = world.add(world.room());
+    EXPECT_GT(heldAfterABlock(), without + 5'000'000);
+    qevAudio_DestroyAudioGeometry(room);
+    EXPECT_LT(heldAfterABlock(), without + 1'000'000);
+}
+
 TEST(TracedSounds, HoldNoMoreMemoryAfterAThousandThanAfterAHundred) {
     const CountingAllocator allocator;
     TracedWorld world(8);
