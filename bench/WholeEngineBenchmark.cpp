@@ -213,6 +213,11 @@ public:
             qevAudio_SpatializeMonoSourceLR(context_, number, nullptr, left_, right_,
                                             kNoise.data());
         }
+        playRoom();
+    }
+
+    /// What a mixer does even while no sound plays.
+    void playRoom() {
         qevAudio_MixInSharedReverbLR(context_, nullptr, left_, right_);
         time_ += kBlockSeconds;
     }
@@ -357,6 +362,32 @@ void numberedSoundsStart(benchmark::State& state) {
     watch.report(state);
 }
 
+/// All sounds start in one block: 0.1 s after a level has begun, and then each second, as after a
+/// respawn. Every level finds new memory.
+void numberedSoundsStartTogether(benchmark::State& state) {
+    const int count = int(state.range(0));
+    BlockTimes blocks, starts;
+    for (auto _ : state) {
+        for (int level = 0; level < 8; ++level) {
+            malloc_trim(0);
+            NumberedSounds sounds(count);
+            sounds.enterBuilding();
+            Pace pace(kBlockSeconds);
+            for (int block = 0; block < 10; ++block, pace.wait()) sounds.playRoom();
+            for (int block = 0; block < 300; ++block, pace.wait()) {
+                const bool isStart = block % 100 == 0;
+                (isStart ? starts : blocks).measure([&] {
+                    for (int i = 0; isStart && i < count; ++i) sounds.replaceOldest();
+                    sounds.play();
+                });
+            }
+        }
+        blocks.report(state);
+    }
+    state.counters["start ms"] = 1000 * starts.own.mean();
+    state.counters["worst start ms"] = 1000 * starts.own.worst();
+}
+
 /// Four sounds start in every eighth block, a thousand in all: dozens of pairs ring out at once.
 void numberedSoundsComeAndGo(benchmark::State& state) {
     const double heapBefore = heapMegabytes();
@@ -480,6 +511,7 @@ void inRealTime(benchmark::internal::Benchmark* benchmark) {
 
 BENCHMARK(numberedSounds)->Apply(inRealTime)->Arg(1)->Arg(16)->Arg(64);
 BENCHMARK(numberedSoundsStart)->Apply(inRealTime)->Arg(16)->Arg(64);
+BENCHMARK(numberedSoundsStartTogether)->Apply(inRealTime)->Arg(24);
 BENCHMARK(numberedSoundsComeAndGo)->Apply(inRealTime)->Arg(16)->Arg(64);
 BENCHMARK(sceneFamily)->Apply(inRealTime)->Arg(1)->Arg(16)->Arg(64);
 BENCHMARK(silentCrowd)->Apply(inRealTime)->Arg(64);
