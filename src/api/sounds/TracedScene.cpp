@@ -183,7 +183,7 @@ qevAudioResult TracedScene::updateForRoom() {
     const auto needsUpdate = [&](const TracedSource* source) {
         return source->isEnabled_ || shouldBeEnabled(*source);
     };
-    const bool isFirst = hasGeometry() && listener->mostReadyPairs < sources_.size();
+    const bool isFirst = hasGeometry() && listener->mostReadyPairs == 0;
     if (frameIsUpdated_ || (!isFirst && std::ranges::none_of(sources_, needsUpdate)))
         return qevAudioSuccess;
     return updateOnceInFrame();
@@ -211,10 +211,9 @@ qevAudioResult TracedScene::update(float seconds) {
         source->hasChanged_ = false;
         qevAudio_SourceSetFlag(source->handle, qevAudioSourceFlag_Enabled, source->isEnabled_);
     }
-    // Once heard, it stays so: a room that comes back finds its pairs.
+    // Once heard, it stays so: a room that comes back finds its pairs. So they go on being made.
     listener->isHeard |= purpose_ == Purpose::Room;
-    listener->mostReadyPairs =
-        purpose_ == Purpose::Room && hasGeometry() ? uint32_t(sources_.size()) : 0;
+    listener->mostReadyPairs = listener->isHeard && hasGeometry() ? uint32_t(sources_.size()) : 0;
     const auto failure = qevAudio_ContextSetFlag(context, qevAudioContextFlag_IndirectPaths,
                                                  purpose_ == Purpose::Room);
     return failure ? failure : qevAudio_SceneUpdateAsync(scene, seconds);

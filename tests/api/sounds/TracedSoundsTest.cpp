@@ -504,13 +504,16 @@ TEST(TracedSounds, StartWithoutTakingLargeBlocksOfMemory) {
         largest = std::max(largest, bytes);
         return std::malloc(bytes);
     });
-    for (const bool isRoomHeard : {true, false}) {
+    enum class Room { On, Off, TurnedOff };
+    for (const Room room : {Room::On, Room::Off, Room::TurnedOff}) {
         TracedWorld world(8);
         world.useFewRays();
-        if (isRoomHeard) world.enable(qevAudioEnable_LateReverberation);
+        if (room != Room::Off) world.enable(qevAudioEnable_LateReverberation);
         world.add(world.room());
-        if (isRoomHeard) world.mixIn(); // a silent block, which leaves time to prepare
+        if (room != Room::Off) world.mixIn(); // a silent block, which leaves time to prepare
         qevAudio_SceneFinishUpdate(world.context->traced.scene);
+        if (room == Room::TurnedOff)
+            qevAudio_Enable(world.context, qevAudioEnable_LateReverberation, false);
 
         largest = 0;
         for (int sound = 0; sound < 8; ++sound) {
@@ -520,7 +523,7 @@ TEST(TracedSounds, StartWithoutTakingLargeBlocksOfMemory) {
         }
         for (int sound = 0; sound < 8; ++sound) world.render(sound, noise());
         EXPECT_GT(largest, 0u);
-        EXPECT_LT(largest, 100'000u) << isRoomHeard;
+        EXPECT_LT(largest, 100'000u) << int(room);
     }
     qeva::Allocator::allocator = before;
 }
