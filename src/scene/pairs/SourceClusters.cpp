@@ -231,8 +231,9 @@ void SourceClusters::update(const PairUpdate& update) {
 
 /// Members that are gone or have drifted away leave, and a pair that has lost its purpose dies.
 void SourceClusters::maintain(const PairUpdate& update, PropagationPair& pair) {
+    const uint32_t lastCount = pair.sources.size();
     // The conversion may have freed any entry, the listener's too.
-    for (uint32_t index = pair.sources.size(); index-- > 0;) {
+    for (uint32_t index = lastCount; index-- > 0;) {
         PairSource& member = pair.sources[index];
         member.data = update.sources.find(member.sourceId);
         if (!member.data || !update.sources.isCurrent(*member.data)) detach(pair, index);
@@ -242,6 +243,8 @@ void SourceClusters::maintain(const PairUpdate& update, PropagationPair& pair) {
         measureAfterJump(update, pair, *listener);
 
     MemberBoxes boxes(pair);
+    // Where the others were has no say in who stays.
+    if (boxes.count() > 0 && boxes.count() < lastCount) pair.bounds = boxes.bounds();
     const auto mustLeave = [&](const PairSource& member) {
         if (!listener) return true;
         if (wantsOwnPair(update.recordOf(member)) != pair.isForcedPartitioned) return true;

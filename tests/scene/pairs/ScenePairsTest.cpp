@@ -229,6 +229,20 @@ TEST_F(Pairs, TakeNoneThatMovesUnlikeThemButKeepTheirMembers) {
     }
 }
 
+/// A car that left could not join again, and its room would dip.
+TEST_F(Pairs, DontPartOverTheWidthOfAMemberThatIsGone) {
+    addCube(20);
+    addListener();
+    addSource(atAngle(0));
+    GeometricAudioSource *car = addSource(atAngle(4)), *shot = addSource(atAngle(-4.5f));
+    update();
+    car->velocity = {10, 0, 0};
+    shot->flags &= ~qevAudioSourceFlag_Enabled;
+    car->transform.translation = atAngle(9);
+    update();
+    EXPECT_EQ(livePairs(), 1u);
+}
+
 TEST_F(Pairs, TakeWhateverMovesWhereNoDirectSoundIsDelayed) {
     addCube(20);
     addListener();
