@@ -48,7 +48,7 @@ struct ListenerRenderState {
     /// Counts the updates that have reached the listener, from whichever scene.
     uint32_t stamp = 0;
     /// That of its pairs and its convolution context. It follows the context's at full updates, and
-    /// is 0 before the first.
+    /// is 0 before the first and while the listener isn't heard.
     float sampleRate = 0.0f;
     /// The background half of an update works on its pairs, so none may be removed.
     bool isInBackgroundUpdate = false;

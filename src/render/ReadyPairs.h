@@ -24,7 +24,7 @@ public:
         while (pairs_.size() > wanted_) removed.addNew(pairs_.removeLast());
     }
 
-    /// Null if there is none. From then on there is one more.
+    /// Null if there is none. One more is kept from then on.
     Shared<RenderPair> take() {
         if (!pairs_.isEmpty()) return pairs_.removeLast();
         wanted_ = std::min(wanted_ + 1, limit_);

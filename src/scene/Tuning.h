@@ -105,8 +105,8 @@ constexpr float minPreDelayJump = 0.05f; ///< towards the listener; what is shor
 constexpr float maxPathDelay = 0.2f;
 constexpr float maxDelayRate = 0.005f; ///< seconds of delay for each second that passes
 
-// Render pairs that are kept ready for sources that start, each of almost 1 MB. There is one more
-// from each time on that one was missing.
+// Render pairs that are kept ready for sources that start, each of almost 1 MB. Whenever one was
+// missing, one more is kept from then on.
 constexpr uint32_t minReadyPairs = 9;
 constexpr uint32_t maxReadyPairs = 16;
 
