@@ -36,6 +36,9 @@ public:
     /// For a pause in the reads, after which nothing old shall be heard: forgets the sources'
     /// blocks and all that rings in the listeners' pairs. What was traced stays.
     virtual void forgetSound() = 0;
+    /// Makes render pairs ahead, in the background and up to this number, for sources that start.
+    /// For who updates scenes on the audio thread, after each update and in silence.
+    virtual void keepPairsReady(const AudioListener& listener, size_t most) = 0;
 
     /// Both return whether the ray hits anything.
     virtual bool traceRayFirstHit(const AudioScene* scene, math::GeometryRay& ray) const = 0;

@@ -22,12 +22,7 @@ struct AudioListener : AudioTransducer {
     HRTF* hrtf = nullptr;       ///< null stands for the built-in HRTF
     float level = defaultLevel; ///< dB; what is heard gets 10^(level / 20) times as loud
     float rayFactor = 1.0f;     ///< scales the number of its rays
-
-    // For who updates scenes on the audio thread.
-
-    bool isHeard = true; ///< else sound is traced for it, but not rendered
-    /// Render pairs that may be kept ready for sources that start.
-    uint32_t mostReadyPairs = 0;
+    bool isHeard = true;        ///< else sound is traced for it, but not rendered
 
     AudioSpectrum hearingThreshold; ///< dB SPL
 

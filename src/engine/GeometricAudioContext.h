@@ -37,6 +37,7 @@ public:
     bool writeSourceAudio(const WeakAudioBuffer* buffers, size_t count) override;
     bool readListenerAudio(WeakAudioBuffer* buffers, size_t count) override;
     void forgetSound() override;
+    void keepPairsReady(const AudioListener& listener, size_t most) override;
 
     // RayQueries.cpp
     bool traceRayFirstHit(const AudioScene* scene, math::GeometryRay& ray) const override;

@@ -186,7 +186,6 @@ void SceneConverter::convertOwnFields(GeometricAudioListener& from, const Propag
     to.indirectProbability = from.rayFactor;
     to.outputGain = from.outputGain();
     to.isHeard = from.isHeard;
-    to.mostReadyPairs = from.mostReadyPairs;
     convertThreshold(from, copy.bands, to.threshold);
 }
 

@@ -89,9 +89,7 @@ void GeometricAudioContext::updateSceneAsync(Scene& scene) {
         indirectTracing_.trace(copy);
         thresholdIRs(copy);
         if (scene.results) outputPairResults(copy, scene.results->written());
-        // Updates before the first source say nothing of how long tracing takes.
-        if (scene.propagationTime > 0 || !copy.pairs.isEmpty())
-            scene.propagationTime = secondsSince(start);
+        scene.propagationTime = secondsSince(start);
 
         const Time renderStart = Time::getCurrent();
         const float renderLoad = renderer_.updateAsync(copy);
@@ -101,7 +99,6 @@ void GeometricAudioContext::updateSceneAsync(Scene& scene) {
 
         writeAsyncStatistics(scene, renderLoad);
         if (scene.results) scene.results->publish();
-        renderer_.makeReadyPairs(copy); // none of the times above counts it
     }
     scene.isUpdating = false;
 }

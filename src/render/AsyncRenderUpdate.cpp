@@ -47,30 +47,6 @@ void Renderer::endAsyncUpdate() {
     pendingIRs_.clear();
 }
 
-void Renderer::makeReadyPairs(const PropagationScene& scene) {
-    for (const PropagationListener& record : scene.listeners) {
-        const Shared<ListenerRenderState> listener = shareListener(record.renderState, record.id);
-        while (listener && makeReadyPair(*listener)) {
-        }
-    }
-}
-
-/// False if none is missing.
-bool Renderer::makeReadyPair(ListenerRenderState& listener) {
-    float sampleRate;
-    {
-        std::lock_guard lock(renderLock_);
-        if (!listener.readyPairs.areMissing()) return false;
-        sampleRate = listener.sampleRate;
-    }
-    auto pair = makeShared<RenderPair>(format_, sampleRate, listener.layout.channelCount());
-    std::lock_guard lock(renderLock_);
-    // Another scene may have changed the listener meanwhile.
-    if (listener.readyPairs.areMissing() && listener.sampleRate == sampleRate)
-        listener.readyPairs.add(std::move(pair));
-    return true;
-}
-
 void Renderer::updateListenerAsync(const PropagationScene& scene, const PropagationListener& record,
                                    ListenerRenderState& listener) {
     const PressureIRRequest::Head head{record.hrtf.get(), record.transform.basis.normalized(),

@@ -63,7 +63,6 @@ Shared<RenderPair> ListenerRenderState::removeRenderPair(uint32_t index, Convolu
 void ListenerRenderState::clear(Convolution& convolution, ArrayList<Shared<RenderPair>>& removed) {
     for (auto pair = renderPairs.begin(); pair != renderPairs.end(); ++pair)
         removed.addNew(removeRenderPair(pair.index(), convolution));
-    readyPairs.setLimit(0, removed);
     convolution.deleteContext(convolutionContext);
     convolutionContext = convolutionInstance = Convolution::none;
     busDelay = nullptr;

@@ -53,7 +53,7 @@ struct ListenerRenderState {
     /// The background half of an update works on its pairs, so none may be removed.
     bool isInBackgroundUpdate = false;
     PersistentPool<Shared<RenderPair>, 3> renderPairs;
-    ReadyPairs readyPairs; ///< of the same sample rate
+    ReadyPairs readyPairs;
 
     /// The paths and networks of a block, as spherical harmonics in the scene's axes. Convolution
     /// with the HRTF replaces each harmonic by its two ears.

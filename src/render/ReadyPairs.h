@@ -3,41 +3,45 @@
 #include <algorithm>
 
 #include "platform/ArrayList.h"
-#include "platform/Shared.h"
-#include "scene/Tuning.h"
+#include "render/RenderPair.h"
 
 namespace qeva {
 
-struct RenderPair;
-
 /// A listener's render pairs that wait for sources to start. Most of what a pair costs is the first
-/// touch of its memory, so background halves make some ahead for updates on the audio thread. The
-/// render lock guards them.
+/// touch of its memory, so a job makes some ahead for updates on the audio thread. The render lock
+/// guards them.
 class ReadyPairs {
 public:
     using List = ArrayList<Shared<RenderPair>>;
 
-    /// Those beyond the limit go to `removed`.
-    void setLimit(uint32_t limit, List& removed) {
+    /// Those beyond the limit, or of another sample rate, go to `removed`.
+    void setLimit(size_t limit, float sampleRate, List& removed) {
         limit_ = std::min(limit, tuning::maxReadyPairs);
         wanted_ = std::clamp(wanted_, std::min(limit_, tuning::minReadyPairs), limit_);
-        while (pairs_.size() > wanted_) removed.addNew(pairs_.removeLast());
+        const bool areUsable = std::exchange(sampleRate_, sampleRate) == sampleRate;
+        while (pairs_.size() > (areUsable ? wanted_ : 0)) removed.addNew(pairs_.removeLast());
     }
 
     /// Null if there is none. One more is kept from then on.
-    Shared<RenderPair> take() {
+    Shared<RenderPair> take(float sampleRate) {
+        if (sampleRate != sampleRate_) return nullptr;
         if (!pairs_.isEmpty()) return pairs_.removeLast();
         wanted_ = std::min(wanted_ + 1, limit_);
         return nullptr;
     }
 
     bool areMissing() const { return pairs_.size() < wanted_; }
-    void add(Shared<RenderPair> pair) { pairs_.addNew(std::move(pair)); }
+    float sampleRate() const { return sampleRate_; }
+    /// Drops one that has come too late.
+    void add(Shared<RenderPair> pair) {
+        if (areMissing() && pair->sampleRate == sampleRate_) pairs_.addNew(std::move(pair));
+    }
 
 private:
     List pairs_;
-    uint32_t wanted_ = 0;
-    uint32_t limit_ = 0;
+    size_t wanted_ = 0;
+    size_t limit_ = 0;
+    float sampleRate_ = 0.0f;
 };
 
 } // namespace qeva

@@ -107,6 +107,33 @@ Shared<ListenerRenderState> Renderer::shareListener(uint32_t index, uint32_t id)
     return listeners_[index].state;
 }
 
+bool Renderer::keepPairsReady(uint32_t listener, size_t most, float sampleRate) {
+    ReadyPairs::List removed;
+    std::lock_guard render(renderLock_);
+    ReadyPairs& pairs = findListener(listener)->readyPairs;
+    pairs.setLimit(most, sampleRate, removed);
+    return pairs.areMissing();
+}
+
+void Renderer::makeReadyPairs() {
+    for (;;) {
+        Shared<ListenerRenderState> listener;
+        float sampleRate = 0.0f;
+        {
+            std::lock_guard render(renderLock_), pool(poolLock_);
+            for (const Slot<ListenerRenderState>& each : listeners_) {
+                if (!each.state->readyPairs.areMissing()) continue;
+                listener = each.state;
+                sampleRate = listener->readyPairs.sampleRate();
+            }
+        }
+        if (!listener) return;
+        auto pair = makeShared<RenderPair>(format_, sampleRate, listener->layout.channelCount());
+        std::lock_guard lock(renderLock_);
+        listener->readyPairs.add(std::move(pair));
+    }
+}
+
 Convolution::ContextRequest Renderer::convolutionAt(float sampleRate) {
     return {.sampleRate = sampleRate,
             .firstPartitionDuration = 0.01f,

@@ -37,6 +37,10 @@ public:
     /// halves that may use it.
     ThreadPool::Job& sourceDeleter(uint32_t index);
     ThreadPool::Job& listenerDeleter(uint32_t index);
+    /// Sets how many render pairs the listener may keep ready. True if some are missing, which the
+    /// maker then makes.
+    bool keepPairsReady(uint32_t listener, size_t most, float sampleRate);
+    ThreadPool::Job& pairMaker() { return pairMaker_; }
 
     /// Null when there is no such state. A state is not deleted while the render lock is held.
     SourceRenderState* findSource(uint32_t index);
@@ -71,9 +75,6 @@ public:
     void updatePairIR(const PairIR& ir, IRThreadData& thread);
     /// When all are built. New pairs take theirs up, and render pairs can be deleted again.
     void endAsyncUpdate();
-    /// After the background half, when its sound is handed over: makes the render pairs that
-    /// listeners keep for sources that start.
-    void makeReadyPairs(const PropagationScene& scene);
 
     // BlockLoop.cpp: the caller holds the render lock.
 
@@ -98,6 +99,13 @@ private:
         uint32_t index = 0;
     };
 
+    struct PairMaker final : ThreadPool::Job {
+        explicit PairMaker(Renderer& renderer) : renderer(renderer) {}
+        void execute() override { renderer.makeReadyPairs(); }
+
+        Renderer& renderer;
+    };
+
     template <typename State>
     uint32_t addState(PersistentPool<Slot<State>, 3>& table, Shared<State> state);
     void deleteState(Slot<SourceRenderState>& slot);
@@ -105,6 +113,8 @@ private:
     void dropFromAllPairs(const SourceRenderState& source);
     /// For an update, which works on the state outside the locks.
     Shared<ListenerRenderState> shareListener(uint32_t index, uint32_t id);
+    /// Most of what a pair costs is the first touch of its memory, so the lock is free meanwhile.
+    void makeReadyPairs();
 
     /// What all its convolution contexts have in common.
     static Convolution::ContextRequest convolutionAt(float sampleRate);
@@ -112,7 +122,6 @@ private:
                              ListenerRenderState& listener);
     std::optional<InstanceID> updatePairAsync(ListenerRenderState& listener,
                                               const PropagationPair& pair);
-    bool makeReadyPair(ListenerRenderState& listener);
     void prepareConvolution(ListenerRenderState& listener, const PropagationPair& pair,
                             RenderPair& renderPair);
 
@@ -129,6 +138,7 @@ private:
     Convolution convolution_;
     PersistentPool<Slot<SourceRenderState>, 3> sources_;
     PersistentPool<Slot<ListenerRenderState>, 3> listeners_;
+    PairMaker pairMaker_{*this};
 
     // The block loop's.
     PathRenderer::Scratch pathScratch_;

@@ -120,9 +120,6 @@ void Renderer::ListenerUpdate::removeOldPairs() {
         listener_.sampleRate = sampleRate;
     }
 
-    listener_.readyPairs.setLimit(listener_.sampleRate > 0.0f ? record_.mostReadyPairs : 0,
-                                  scratch_.removed);
-
     for (auto slot = listener_.renderPairs.begin(); slot != listener_.renderPairs.end(); ++slot) {
         RenderPair& pair = **slot;
         const bool wasRead = std::exchange(pair.wasRead, false);
@@ -144,7 +141,8 @@ void Renderer::ListenerUpdate::findRenderPairs() {
     for (size_t p = 0; p < pairs_.size(); ++p) {
         RenderPair* found = *scratch_.found.addNew(listener_.findRenderPair(*pairs_[p]));
         Shared<RenderPair>& made = *scratch_.made.addNew();
-        if (!found && clusters_[p].memberCount > 0) made = listener_.readyPairs.take();
+        if (!found && clusters_[p].memberCount > 0)
+            made = listener_.readyPairs.take(listener_.sampleRate);
     }
 }
 

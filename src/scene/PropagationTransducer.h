@@ -85,8 +85,7 @@ struct PropagationListener : PropagationTransducer {
     /// Null unless it is binaural and the sample rate is above 0.
     Shared<const InternalHRTF> hrtf;
     float outputGain = 1;
-    bool isHeard = true;         ///< else nothing is rendered for it
-    uint32_t mostReadyPairs = 0; ///< render pairs that may be kept for sources that start
+    bool isHeard = true; ///< else nothing is rendered for it
     /// For its paths' first segments, in seconds: longer in a search for late echoes.
     float maxEchoTime = 0;
     /// Its run of the scene's pairs, which follows those of the listeners before it.

@@ -107,8 +107,8 @@ constexpr float maxDelayRate = 0.005f; ///< seconds of delay for each second tha
 
 // Render pairs that are kept ready for sources that start, each of almost 1 MB. Whenever one was
 // missing, one more is kept from then on.
-constexpr uint32_t minReadyPairs = 9;
-constexpr uint32_t maxReadyPairs = 16;
+constexpr size_t minReadyPairs = 9;
+constexpr size_t maxReadyPairs = 16;
 
 // Where more pairs than this ring out at once, those end that have less than this share of their
 // energy: 30 dB less.

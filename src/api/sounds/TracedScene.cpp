@@ -57,6 +57,8 @@ void TracedScene::setPurpose(Purpose purpose) {
     if (purpose_ == Purpose::Room) forgetSound();
     if (purpose_ == Purpose::Rays) frameIsUpdated_ = false; // no source is enabled yet
     purpose_ = purpose;
+    // For good: a room that comes back finds its pairs.
+    listener->isHeard |= purpose == Purpose::Room;
 }
 
 void TracedScene::forgetSound() {
@@ -106,9 +108,9 @@ void TracedScene::restart(int sampleRate, int blockLength) {
     qevAudio_SceneClearSources(scene);
     for (const TracedSource* source : sources_) qevAudio_DestroySource(source->handle);
     sources_.clear();
-    listener->mostReadyPairs = 0;
 
     qevAudio_SetSampleRate(context, uint32_t(sampleRate));
+    keepPairsReady();
     lingerFrames_ = uint64_t(std::ceil(kLingerSeconds * float(sampleRate) / float(blockLength)));
     startNextFrame();
 }
@@ -177,16 +179,15 @@ std::optional<float> TracedScene::occlusionGain(const TracedSource& source, bool
     return std::isfinite(gain) ? std::optional(std::clamp(gain, 0.0f, 1.0f)) : std::nullopt;
 }
 
-/// Sources that linger need their updates, up to the one that finds them off. The first one comes
-/// before any sound, which then finds its memory ready.
+/// Sources that linger need their updates, up to the one that finds them off.
 qevAudioResult TracedScene::updateForRoom() {
     const auto needsUpdate = [&](const TracedSource* source) {
         return source->isEnabled_ || shouldBeEnabled(*source);
     };
-    const bool isFirst = hasGeometry() && listener->mostReadyPairs == 0;
-    if (frameIsUpdated_ || (!isFirst && std::ranges::none_of(sources_, needsUpdate)))
-        return qevAudioSuccess;
-    return updateOnceInFrame();
+    if (frameIsUpdated_) return qevAudioSuccess;
+    if (std::ranges::any_of(sources_, needsUpdate)) return updateOnceInFrame();
+    keepPairsReady(); // a level's first sounds find theirs, too
+    return qevAudioSuccess;
 }
 
 void TracedScene::startNextFrame() {
@@ -211,10 +212,14 @@ qevAudioResult TracedScene::update(float seconds) {
         source->hasChanged_ = false;
         qevAudio_SourceSetFlag(source->handle, qevAudioSourceFlag_Enabled, source->isEnabled_);
     }
-    // Once heard, it stays so: a room that comes back finds its pairs. So they go on being made.
-    listener->isHeard |= purpose_ == Purpose::Room;
-    listener->mostReadyPairs = listener->isHeard && hasGeometry() ? uint32_t(sources_.size()) : 0;
-    const auto failure = qevAudio_ContextSetFlag(context, qevAudioContextFlag_IndirectPaths,
-                                                 purpose_ == Purpose::Room);
-    return failure ? failure : qevAudio_SceneUpdateAsync(scene, seconds);
+    auto failure = qevAudio_ContextSetFlag(context, qevAudioContextFlag_IndirectPaths,
+                                           purpose_ == Purpose::Room);
+    if (!failure) failure = qevAudio_SceneUpdateAsync(scene, seconds);
+    keepPairsReady();
+    return failure;
+}
+
+/// Any source may be the next to start.
+void TracedScene::keepPairsReady() {
+    context->keepPairsReady(*listener, listener->isHeard && hasGeometry() ? sources_.size() : 0);
 }

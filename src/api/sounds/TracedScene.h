@@ -107,6 +107,7 @@ public:
 
 private:
     qevAudioResult updateOnceInFrame();
+    void keepPairsReady();
     bool shouldBeEnabled(const TracedSource& source) const;
     static bool isOutdated(const TracedSource& source) {
         return source.hasChanged_ || !source.isEnabled_;

@@ -3,6 +3,7 @@
 #include <numbers>
 
 #include "TracedWorld.h"
+#include "engine/AudioContext.h"
 #include "platform/AllocationCount.h"
 #include "platform/CountingAllocator.h"
 #include "platform/TemporaryFile.h"
@@ -511,7 +512,7 @@ TEST(TracedSounds, StartWithoutTakingLargeBlocksOfMemory) {
         if (room != Room::Off) world.enable(qevAudioEnable_LateReverberation);
         world.add(world.room());
         if (room != Room::Off) world.mixIn(); // a silent block, which leaves time to prepare
-        qevAudio_SceneFinishUpdate(world.context->traced.scene);
+        world.engine()->finishUpdate(nullptr);
         if (room == Room::TurnedOff)
             qevAudio_Enable(world.context, qevAudioEnable_LateReverberation, false);
 
@@ -535,7 +536,7 @@ TEST(TracedSounds, KeepNoMemoryReadyWithoutGeometry) {
     world.enable(qevAudioEnable_LateReverberation);
     const auto heldAfterABlock = [&] {
         world.mixIn();
-        qevAudio_SceneFinishUpdate(world.context->traced.scene);
+        world.engine()->finishUpdate(nullptr);
         return CountingAllocator::liveBytes;
     };
     const size_t without = heldAfterABlock();
