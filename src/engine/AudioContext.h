@@ -28,6 +28,9 @@ public:
     /// A scene of another context is passed on to that one. Without a scene it also waits for
     /// destroyed geometry to be gone.
     virtual void finishUpdate(AudioScene* scene) = 0;
+    /// For updates on the audio thread, which call it each time, and for silence between them:
+    /// keeps up to so many render pairs ready for sources that start. The background makes them.
+    virtual void keepPairsReady(const AudioListener& listener, size_t most) = 0;
 
     /// The owner of a buffer is its source or listener.
     virtual bool readWriteSourceAudio(const WeakAudioBuffer& input, WeakAudioBuffer& output) = 0;
@@ -36,9 +39,6 @@ public:
     /// For a pause in the reads, after which nothing old shall be heard: forgets the sources'
     /// blocks and all that rings in the listeners' pairs. What was traced stays.
     virtual void forgetSound() = 0;
-    /// Makes render pairs ahead, in the background and up to this number, for sources that start.
-    /// For who updates scenes on the audio thread, after each update and in silence.
-    virtual void keepPairsReady(const AudioListener& listener, size_t most) = 0;
 
     /// Both return whether the ray hits anything.
     virtual bool traceRayFirstHit(const AudioScene* scene, math::GeometryRay& ray) const = 0;

@@ -78,11 +78,4 @@ bool GeometricAudioContext::readListenerAudio(WeakAudioBuffer* buffers, size_t c
 
 void GeometricAudioContext::forgetSound() { renderer_.forgetSound(); }
 
-/// They are made after the updates, which have a room to find.
-void GeometricAudioContext::keepPairsReady(const AudioListener& listener, size_t most) {
-    const auto& ours = static_cast<const GeometricAudioListener&>(listener);
-    if (renderer_.keepPairsReady(ours.renderState, most, settings_.sampleRate))
-        runAfterUpdates(renderer_.pairMaker());
-}
-
 } // namespace qeva

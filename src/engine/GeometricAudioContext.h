@@ -1,5 +1,7 @@
 #pragma once
 
+#include <atomic>
+
 #include "engine/AudioContext.h"
 #include "engine/AudioListener.h"
 #include "engine/AudioObject.h"
@@ -31,13 +33,13 @@ public:
     bool update(float dt, AudioScene* scene) override;
     bool updateAsync(float dt, AudioScene* scene) override;
     void finishUpdate(AudioScene* scene) override;
+    void keepPairsReady(const AudioListener& listener, size_t most) override;
 
     // AudioStreams.cpp
     bool readWriteSourceAudio(const WeakAudioBuffer& input, WeakAudioBuffer& output) override;
     bool writeSourceAudio(const WeakAudioBuffer* buffers, size_t count) override;
     bool readListenerAudio(WeakAudioBuffer* buffers, size_t count) override;
     void forgetSound() override;
-    void keepPairsReady(const AudioListener& listener, size_t most) override;
 
     // RayQueries.cpp
     bool traceRayFirstHit(const AudioScene* scene, math::GeometryRay& ray) const override;
@@ -92,6 +94,15 @@ public:
     Renderer& renderer() { return renderer_; }
 
 private:
+    /// Makes or frees one render pair after the other. Updates go first.
+    struct PairKeeper final : ThreadPool::Job {
+        explicit PairKeeper(GeometricAudioContext& context) : context(context) { priority = 0.0f; }
+        void execute() override;
+
+        GeometricAudioContext& context;
+        std::atomic<bool> isQueued = false;
+    };
+
     friend SceneUpdateJob;
     friend GeometryAsyncDeleter;
 
@@ -136,6 +147,7 @@ private:
                               defaultMaterial_};
     Renderer renderer_{settings_.bands, settings_.directSHOrder, settings_.reverbSHOrder,
                        renderLock_, poolLock_};
+    PairKeeper pairKeeper_{*this};
     Atomic<uint32_t> lastSourceID_;
     Atomic<uint32_t> lastListenerID_;
 

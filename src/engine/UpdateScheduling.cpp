@@ -33,6 +33,20 @@ bool GeometricAudioContext::updateScenes(AudioScene* scene, float dt, bool inBac
     return true;
 }
 
+void GeometricAudioContext::keepPairsReady(const AudioListener& listener, size_t most) {
+    const auto& ours = static_cast<const GeometricAudioListener&>(listener);
+    if (renderer_.setReadyPairs(ours.renderState, most, settings_.sampleRate) &&
+        !pairKeeper_.isQueued.exchange(true))
+        runAfterUpdates(pairKeeper_);
+}
+
+void GeometricAudioContext::PairKeeper::execute() {
+    if (context.renderer_.tendReadyPairs())
+        context.runAfterUpdates(*this);
+    else
+        isQueued = false;
+}
+
 /// Runs the job at once if the system has no thread to give.
 void GeometricAudioContext::runAfterUpdates(ThreadPool::Job& job) {
     if (updatePool_.getThreadCount() == 0) updatePool_.setThreadCount(tuning::updateThreadCount);

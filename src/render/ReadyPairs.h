@@ -8,18 +8,17 @@
 namespace qeva {
 
 /// A listener's render pairs that wait for sources to start. Most of what a pair costs is the first
-/// touch of its memory, so a job makes some ahead for updates on the audio thread. The render lock
-/// guards them.
+/// touch of its memory, and to free that takes as long. So both happen in the background, for
+/// updates on the audio thread. The render lock guards all of it.
 class ReadyPairs {
 public:
     using List = ArrayList<Shared<RenderPair>>;
 
-    /// Those beyond the limit, or of another sample rate, go to `removed`.
-    void setLimit(size_t limit, float sampleRate, List& removed) {
+    void setLimit(size_t limit, float sampleRate) {
         limit_ = std::min(limit, tuning::maxReadyPairs);
         wanted_ = std::clamp(wanted_, std::min(limit_, tuning::minReadyPairs), limit_);
         const bool areUsable = std::exchange(sampleRate_, sampleRate) == sampleRate;
-        while (pairs_.size() > (areUsable ? wanted_ : 0)) removed.addNew(pairs_.removeLast());
+        while (pairs_.size() > (areUsable ? wanted_ : 0)) surplus_.addNew(pairs_.removeLast());
     }
 
     /// Null if there is none. One more is kept from then on.
@@ -30,15 +29,20 @@ public:
         return nullptr;
     }
 
+    // For the background.
+
+    bool needWork() const { return areMissing() || !surplus_.isEmpty(); }
+    /// To be freed outside the lock.
+    List takeSurplus() { return std::move(surplus_); }
     bool areMissing() const { return pairs_.size() < wanted_; }
     float sampleRate() const { return sampleRate_; }
-    /// Drops one that has come too late.
     void add(Shared<RenderPair> pair) {
-        if (areMissing() && pair->sampleRate == sampleRate_) pairs_.addNew(std::move(pair));
+        const bool isUsable = areMissing() && pair->sampleRate == sampleRate_;
+        (isUsable ? pairs_ : surplus_).addNew(std::move(pair));
     }
 
 private:
-    List pairs_;
+    List pairs_, surplus_;
     size_t wanted_ = 0;
     size_t limit_ = 0;
     float sampleRate_ = 0.0f;

@@ -107,31 +107,30 @@ Shared<ListenerRenderState> Renderer::shareListener(uint32_t index, uint32_t id)
     return listeners_[index].state;
 }
 
-bool Renderer::keepPairsReady(uint32_t listener, size_t most, float sampleRate) {
-    ReadyPairs::List removed;
-    std::lock_guard render(renderLock_);
+bool Renderer::setReadyPairs(uint32_t listener, size_t most, float sampleRate) {
+    std::lock_guard lock(renderLock_);
     ReadyPairs& pairs = findListener(listener)->readyPairs;
-    pairs.setLimit(most, sampleRate, removed);
-    return pairs.areMissing();
+    pairs.setLimit(most, sampleRate);
+    return pairs.needWork();
 }
 
-void Renderer::makeReadyPairs() {
-    for (;;) {
-        Shared<ListenerRenderState> listener;
-        float sampleRate = 0.0f;
-        {
-            std::lock_guard render(renderLock_), pool(poolLock_);
-            for (const Slot<ListenerRenderState>& each : listeners_) {
-                if (!each.state->readyPairs.areMissing()) continue;
-                listener = each.state;
-                sampleRate = listener->readyPairs.sampleRate();
-            }
-        }
-        if (!listener) return;
-        auto pair = makeShared<RenderPair>(format_, sampleRate, listener->layout.channelCount());
-        std::lock_guard lock(renderLock_);
-        listener->readyPairs.add(std::move(pair));
+bool Renderer::tendReadyPairs() {
+    Shared<ListenerRenderState> listener;
+    ReadyPairs::List surplus;
+    float sampleRate = 0.0f;
+    {
+        std::lock_guard render(renderLock_), pool(poolLock_);
+        for (const Slot<ListenerRenderState>& each : listeners_)
+            if (each.state->readyPairs.needWork()) listener = each.state;
+        if (!listener) return false;
+        surplus = listener->readyPairs.takeSurplus();
+        if (!listener->readyPairs.areMissing()) return true;
+        sampleRate = listener->readyPairs.sampleRate();
     }
+    auto pair = makeShared<RenderPair>(format_, sampleRate, listener->layout.channelCount());
+    std::lock_guard lock(renderLock_);
+    listener->readyPairs.add(std::move(pair));
+    return true;
 }
 
 Convolution::ContextRequest Renderer::convolutionAt(float sampleRate) {

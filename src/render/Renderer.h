@@ -37,10 +37,10 @@ public:
     /// halves that may use it.
     ThreadPool::Job& sourceDeleter(uint32_t index);
     ThreadPool::Job& listenerDeleter(uint32_t index);
-    /// Sets how many render pairs the listener may keep ready. True if some are missing, which the
-    /// maker then makes.
-    bool keepPairsReady(uint32_t listener, size_t most, float sampleRate);
-    ThreadPool::Job& pairMaker() { return pairMaker_; }
+    /// How many render pairs the listener may keep ready. True if `tendReadyPairs` has work.
+    bool setReadyPairs(uint32_t listener, size_t most, float sampleRate);
+    /// A step of that work, in the background: makes a pair or frees some. False if all is done.
+    bool tendReadyPairs();
 
     /// Null when there is no such state. A state is not deleted while the render lock is held.
     SourceRenderState* findSource(uint32_t index);
@@ -99,13 +99,6 @@ private:
         uint32_t index = 0;
     };
 
-    struct PairMaker final : ThreadPool::Job {
-        explicit PairMaker(Renderer& renderer) : renderer(renderer) {}
-        void execute() override { renderer.makeReadyPairs(); }
-
-        Renderer& renderer;
-    };
-
     template <typename State>
     uint32_t addState(PersistentPool<Slot<State>, 3>& table, Shared<State> state);
     void deleteState(Slot<SourceRenderState>& slot);
@@ -113,8 +106,6 @@ private:
     void dropFromAllPairs(const SourceRenderState& source);
     /// For an update, which works on the state outside the locks.
     Shared<ListenerRenderState> shareListener(uint32_t index, uint32_t id);
-    /// Most of what a pair costs is the first touch of its memory, so the lock is free meanwhile.
-    void makeReadyPairs();
 
     /// What all its convolution contexts have in common.
     static Convolution::ContextRequest convolutionAt(float sampleRate);
@@ -138,7 +129,6 @@ private:
     Convolution convolution_;
     PersistentPool<Slot<SourceRenderState>, 3> sources_;
     PersistentPool<Slot<ListenerRenderState>, 3> listeners_;
-    PairMaker pairMaker_{*this};
 
     // The block loop's.
     PathRenderer::Scratch pathScratch_;

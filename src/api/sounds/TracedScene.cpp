@@ -59,6 +59,7 @@ void TracedScene::setPurpose(Purpose purpose) {
     purpose_ = purpose;
     // For good: a room that comes back finds its pairs.
     listener->isHeard |= purpose == Purpose::Room;
+    keepPairsReady();
 }
 
 void TracedScene::forgetSound() {
@@ -110,7 +111,6 @@ void TracedScene::restart(int sampleRate, int blockLength) {
     sources_.clear();
 
     qevAudio_SetSampleRate(context, uint32_t(sampleRate));
-    keepPairsReady();
     lingerFrames_ = uint64_t(std::ceil(kLingerSeconds * float(sampleRate) / float(blockLength)));
     startNextFrame();
 }

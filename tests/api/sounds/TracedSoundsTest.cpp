@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include <cmath>
 #include <functional>
 #include <numbers>
@@ -527,6 +529,35 @@ TEST(TracedSounds, StartWithoutTakingLargeBlocksOfMemory) {
         EXPECT_LT(largest, 100'000u) << int(room);
     }
     qeva::Allocator::allocator = before;
+}
+
+/// To free that memory takes as long as to touch it.
+TEST(TracedSounds, EndTheirRoomWithoutFreeingLargeBlocksOfMemory) {
+    static thread_local size_t largest;
+    const auto before = std::exchange(qeva::Allocator::deallocator, [](void* block) {
+        largest = std::max(largest, malloc_usable_size(block));
+        std::free(block);
+    });
+    for (const bool isSwitchedOff : {true, false}) {
+        TracedWorld world(8);
+        world.useFewRays();
+        world.enable(qevAudioEnable_LateReverberation);
+        qevAudioAudioGeometry* room = world.add(world.room());
+        for (int block = 0; block < 2; ++block) {
+            world.render(0, noise());
+            world.mixIn();
+            world.engine()->finishUpdate(nullptr);
+        }
+
+        largest = 0;
+        if (isSwitchedOff)
+            qevAudio_Enable(world.context, qevAudioEnable_LateReverberation, 0);
+        else
+            qevAudio_DestroyAudioGeometry(room);
+        world.render(0, noise());
+        EXPECT_LT(largest, 100'000u) << isSwitchedOff;
+    }
+    qeva::Allocator::deallocator = before;
 }
 
 TEST(TracedSounds, KeepNoMemoryReadyWithoutGeometry) {
