@@ -28,8 +28,8 @@ public:
     /// A scene of another context is passed on to that one. Without a scene it also waits for
     /// destroyed geometry to be gone.
     virtual void finishUpdate(AudioScene* scene) = 0;
-    /// For updates on the audio thread, which call it each time, and for silence between them:
-    /// keeps up to so many render pairs ready for sources that start. The background makes them.
+    /// Lets the background keep up to so many render pairs ready for sources that start. For who
+    /// updates scenes on the audio thread: after each update, and in silence.
     virtual void keepPairsReady(const AudioListener& listener, size_t most) = 0;
 
     /// The owner of a buffer is its source or listener.
