@@ -28,9 +28,9 @@ public:
     /// A scene of another context is passed on to that one. Without a scene it also waits for
     /// destroyed geometry to be gone.
     virtual void finishUpdate(AudioScene* scene) = 0;
-    /// Lets the background keep up to so many render pairs ready for sources that start. For who
-    /// updates scenes on the audio thread: after each update, and in silence.
-    virtual void keepPairsReady(const AudioListener& listener, size_t most) = 0;
+    /// Lets the background keep so many render pairs ready for sources that start. For who updates
+    /// scenes on the audio thread: after each update, and in silence.
+    virtual void keepPairsReady(const AudioListener& listener, size_t count) = 0;
 
     /// The owner of a buffer is its source or listener.
     virtual bool readWriteSourceAudio(const WeakAudioBuffer& input, WeakAudioBuffer& output) = 0;

@@ -33,7 +33,7 @@ public:
     bool update(float dt, AudioScene* scene) override;
     bool updateAsync(float dt, AudioScene* scene) override;
     void finishUpdate(AudioScene* scene) override;
-    void keepPairsReady(const AudioListener& listener, size_t most) override;
+    void keepPairsReady(const AudioListener& listener, size_t count) override;
 
     // AudioStreams.cpp
     bool readWriteSourceAudio(const WeakAudioBuffer& input, WeakAudioBuffer& output) override;

@@ -33,9 +33,9 @@ bool GeometricAudioContext::updateScenes(AudioScene* scene, float dt, bool inBac
     return true;
 }
 
-void GeometricAudioContext::keepPairsReady(const AudioListener& listener, size_t most) {
+void GeometricAudioContext::keepPairsReady(const AudioListener& listener, size_t count) {
     const auto& ours = static_cast<const GeometricAudioListener&>(listener);
-    if (renderer_.setReadyPairs(ours.renderState, most, settings_.sampleRate) &&
+    if (renderer_.setReadyPairs(ours.renderState, count, settings_.sampleRate) &&
         !pairKeeper_.isQueued.exchange(true))
         runAfterUpdates(pairKeeper_);
 }

@@ -1,7 +1,5 @@
 #pragma once
 
-#include <algorithm>
-
 #include "platform/ArrayList.h"
 #include "render/RenderPair.h"
 
@@ -14,19 +12,17 @@ class ReadyPairs {
 public:
     using List = ArrayList<Shared<RenderPair>>;
 
-    void setLimit(size_t limit, float sampleRate) {
-        limit_ = std::min(limit, tuning::maxReadyPairs);
-        wanted_ = std::clamp(wanted_, std::min(limit_, tuning::minReadyPairs), limit_);
+    /// How many there should be.
+    void setCount(size_t count, float sampleRate) {
+        wanted_ = count;
         const bool areUsable = std::exchange(sampleRate_, sampleRate) == sampleRate;
         while (pairs_.size() > (areUsable ? wanted_ : 0)) surplus_.addNew(pairs_.removeLast());
     }
 
-    /// Null if there is none. One more is kept from then on.
+    /// Null if there is none.
     Shared<RenderPair> take(float sampleRate) {
-        if (sampleRate != sampleRate_) return nullptr;
-        if (!pairs_.isEmpty()) return pairs_.removeLast();
-        wanted_ = std::min(wanted_ + 1, limit_);
-        return nullptr;
+        if (pairs_.isEmpty() || sampleRate != sampleRate_) return nullptr;
+        return pairs_.removeLast();
     }
 
     // For the background.
@@ -44,7 +40,6 @@ public:
 private:
     List pairs_, surplus_;
     size_t wanted_ = 0;
-    size_t limit_ = 0;
     float sampleRate_ = 0.0f;
 };
 

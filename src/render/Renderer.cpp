@@ -107,10 +107,10 @@ Shared<ListenerRenderState> Renderer::shareListener(uint32_t index, uint32_t id)
     return listeners_[index].state;
 }
 
-bool Renderer::setReadyPairs(uint32_t listener, size_t most, float sampleRate) {
+bool Renderer::setReadyPairs(uint32_t listener, size_t count, float sampleRate) {
     std::lock_guard lock(renderLock_);
     ReadyPairs& pairs = findListener(listener)->readyPairs;
-    pairs.setLimit(most, sampleRate);
+    pairs.setCount(count, sampleRate);
     return pairs.needWork();
 }
 

@@ -37,8 +37,8 @@ public:
     /// halves that may use it.
     ThreadPool::Job& sourceDeleter(uint32_t index);
     ThreadPool::Job& listenerDeleter(uint32_t index);
-    /// How many render pairs the listener may keep ready. True if `tendReadyPairs` has work.
-    bool setReadyPairs(uint32_t listener, size_t most, float sampleRate);
+    /// How many render pairs the listener keeps ready. True if `tendReadyPairs` has work.
+    bool setReadyPairs(uint32_t listener, size_t count, float sampleRate);
     /// A step of that work, in the background: makes a pair or frees some. False if all is done.
     bool tendReadyPairs();
 

@@ -105,11 +105,6 @@ constexpr float minPreDelayJump = 0.05f; ///< towards the listener; what is shor
 constexpr float maxPathDelay = 0.2f;
 constexpr float maxDelayRate = 0.005f; ///< seconds of delay for each second that passes
 
-// Render pairs that are kept ready for sources that start, each of almost 1 MB. Whenever one was
-// missing, one more is kept from then on.
-constexpr size_t minReadyPairs = 9;
-constexpr size_t maxReadyPairs = 16;
-
 // Where more pairs than this ring out at once, those end that have less than this share of their
 // energy: 30 dB less.
 constexpr size_t maxUnmeteredTails = 16;

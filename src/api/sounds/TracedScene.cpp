@@ -15,6 +15,9 @@ namespace {
 constexpr float kLingerSeconds = 0.2f;
 /// In one frame, besides its own. Each is a synchronous half on the audio thread.
 constexpr int kMostStartUpdates = 4;
+/// Render pairs that are ready for sounds that start, each of almost 1 MB. After a respawn all that
+/// play may start anew, and share fewer pairs than they are.
+constexpr size_t kFewestReadyPairs = 9, kMostReadyPairs = 16;
 
 } // namespace
 
@@ -219,7 +222,10 @@ qevAudioResult TracedScene::update(float seconds) {
     return failure;
 }
 
-/// Any source may be the next to start.
 void TracedScene::keepPairsReady() {
-    context->keepPairsReady(*listener, listener->isHeard && hasGeometry() ? sources_.size() : 0);
+    const auto playing = size_t(std::ranges::count_if(sources_, &TracedSource::isEnabled_));
+    mostPlaying_ = std::max(mostPlaying_, playing);
+    const size_t count = std::clamp(mostPlaying_, kFewestReadyPairs, kMostReadyPairs);
+    const bool isRoomHeard = listener->isHeard && hasGeometry();
+    context->keepPairsReady(*listener, isRoomHeard ? std::min(count, sources_.size()) : 0);
 }
