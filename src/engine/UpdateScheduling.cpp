@@ -41,10 +41,9 @@ void GeometricAudioContext::keepPairsReady(const AudioListener& listener, size_t
 }
 
 void GeometricAudioContext::PairKeeper::execute() {
-    if (context.renderer_.tendReadyPairs())
+    isQueued = false; // before it looks, or what is asked for just afterwards would be missed
+    if (context.renderer_.tendReadyPairs() && !isQueued.exchange(true))
         context.runAfterUpdates(*this);
-    else
-        isQueued = false;
 }
 
 /// Runs the job at once if the system has no thread to give.
