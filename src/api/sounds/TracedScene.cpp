@@ -22,7 +22,8 @@ constexpr size_t kFewestReadyPairs = 9, kMostReadyPairs = 16;
 } // namespace
 
 TracedScene::~TracedScene() {
-    if (context) qevAudio_DestroyContext2(context); // with all that belongs to it
+    if (listener) context->keepPairsReady(*listener, 0); // or this would wait until all are made
+    if (context) qevAudio_DestroyContext2(context);      // with all that belongs to it
 }
 
 qevAudioResult TracedScene::create() {

@@ -1,8 +1,11 @@
 #include <malloc.h>
 
+#include <atomic>
+#include <chrono>
 #include <cmath>
 #include <functional>
 #include <numbers>
+#include <thread>
 
 #include "TracedWorld.h"
 #include "engine/AudioContext.h"
@@ -575,6 +578,24 @@ TEST(TracedSounds, KeepNoMemoryReadyWithoutGeometry) {
     EXPECT_GT(heldAfterABlock(), without + 5'000'000);
     qevAudio_DestroyAudioGeometry(room);
     EXPECT_LT(heldAfterABlock(), without + 1'000'000);
+}
+
+/// A game that leaves a level while it loads would wait for them.
+TEST(TracedSounds, MakeNoPairsReadyForAContextThatGoes) {
+    static std::atomic<size_t> taken;
+    const auto before = std::exchange(qeva::Allocator::allocator, [](size_t bytes) {
+        if (bytes > 100'000) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        taken += bytes;
+        return std::malloc(bytes);
+    });
+    {
+        TracedWorld world(8);
+        world.enable(qevAudioEnable_LateReverberation);
+        world.add(world.room());
+        taken = 0;
+    }
+    EXPECT_LT(taken, 3'000'000u); // eight take 7 MB
+    qeva::Allocator::allocator = before;
 }
 
 TEST(TracedSounds, HoldNoMoreMemoryAfterAThousandThanAfterAHundred) {
