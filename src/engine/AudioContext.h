@@ -25,11 +25,11 @@ public:
     /// a negative one counts as 0, and one that isn't finite is refused.
     virtual bool update(float dt, AudioScene* scene) = 0;
     virtual bool updateAsync(float dt, AudioScene* scene) = 0;
-    /// A scene of another context is passed on to that one. Without a scene it also waits for
-    /// destroyed geometry to be gone.
+    /// A scene of another context is passed on to that one. Without a scene it also waits until
+    /// destroyed geometry is gone and render pairs are ready.
     virtual void finishUpdate(AudioScene* scene) = 0;
-    /// Lets the background keep so many render pairs ready for sources that start. For who updates
-    /// scenes on the audio thread: after each update, and in silence.
+    /// Lets the background keep so many render pairs ready for sources that start. For callers that
+    /// update scenes on the audio thread: after each update, and in silence.
     virtual void keepPairsReady(const AudioListener& listener, size_t count) = 0;
 
     /// The owner of a buffer is its source or listener.

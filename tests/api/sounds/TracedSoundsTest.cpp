@@ -584,7 +584,7 @@ TEST(TracedSounds, KeepNoMemoryReadyWithoutGeometry) {
 TEST(TracedSounds, MakeNoPairsReadyForAContextThatGoes) {
     static std::atomic<size_t> taken;
     const auto before = std::exchange(qeva::Allocator::allocator, [](size_t bytes) {
-        if (bytes > 100'000) std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        if (bytes > 100'000) std::this_thread::sleep_for(std::chrono::milliseconds(20));
         taken += bytes;
         return std::malloc(bytes);
     });
