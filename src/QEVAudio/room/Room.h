@@ -56,6 +56,11 @@ public:
         constexpr float largest = 1e6f;
         return {std::min(largest, width), std::min(largest, height), std::min(largest, depth)};
     }
+    void setSize(QEV::Vector3<float> size) {
+        width = size.x;
+        height = size.y;
+        depth = size.z;
+    }
 
     /// The part of a sound that a wall sends back, over all bands.
     float meanReflectance(int wall) const;

@@ -24,6 +24,28 @@ constexpr float kWallClearance = 0.1f;
 /// How far a vector reaches in the direction of a wall.
 float towards(int wall, Vector v) { return wall % 2 == 0 ? v[wall / 2] : -v[wall / 2]; }
 
+/// From the listener to the room's walls, of which the head keeps clear.
+Distances distancesToWalls(const Room& room, Vector listener) {
+    Distances distances;
+    for (int wall = 0; wall < Room::kWalls; ++wall) {
+        const float distance =
+            towards(wall, room.position - listener) + 0.5f * room.size()[wall / 2];
+        distances[wall] = std::max(kWallClearance, distance);
+    }
+    return distances;
+}
+
+/// Puts the walls at those distances from the listener.
+void placeWalls(Room& room, Vector listener, const Distances& distances) {
+    Vector size;
+    for (int axis = 0; axis < 3; ++axis) {
+        const float ahead = distances[2 * axis], behind = distances[2 * axis + 1];
+        size[axis] = ahead + behind;
+        room.position[axis] = listener[axis] + 0.5f * (ahead - behind);
+    }
+    room.setSize(size);
+}
+
 /// The application has z to the back.
 Vector fromApplication(qevAudioVector3f_ v) { return {v.x, v.y, -v.z}; }
 qevAudioVector3f_ toApplication(Vector v) { return {v.x, v.y, -v.z}; }
@@ -72,6 +94,36 @@ int wallBySurface(const Ray& ray, Vector fromListener, const Distances& distance
     return isInside && isSquare && !isOnWall(wall, ray) ? wallByNormal(ray, fromListener) : wall;
 }
 
+/// The wall that a ray tells of, or -1. Surfaces belong to a wall by their normals while the room
+/// is still far from the target, then by their place in the target. Until then the directions of
+/// misses are shared out as in a cube.
+int findWall(Ray& ray, Vector fromListener, const Distances& distances, bool settled) {
+    if (ray.wall >= 0 && towards(ray.wall, fromListener) <= 0.0f) {
+        ray.wall = -1; // the listener has passed it
+        ray.normal = {};
+    }
+    if (ray.normal == Vector{}) {
+        constexpr Distances cube{1, 1, 1, 1, 1, 1};
+        return wallByPlace(ray.hit ? fromListener : ray.direction, settled ? distances : cube);
+    }
+    if (ray.wall < 0) {
+        ray.wall =
+            settled ? wallBySurface(ray, fromListener, distances) : wallByNormal(ray, fromListener);
+    }
+    return ray.wall;
+}
+
+/// How far hits reach on a wall's side of the listener, whatever wall they belong to. Where nothing
+/// at all was hit, open air reaches as far as the rays.
+float reachOfHits(const std::vector<Ray>& rays, int wall, Vector listener, float reachOfRays) {
+    if (std::ranges::none_of(rays, &Ray::hit)) return reachOfRays;
+    float farthest = 0.0f;
+    for (const Ray& ray : rays) {
+        if (ray.hit) farthest = std::max(farthest, towards(wall, ray.point - listener));
+    }
+    return std::min(farthest, reachOfRays);
+}
+
 /// Reorders the values. Of an even number it takes the upper one in the middle.
 float median(std::vector<float>& values) {
     const auto middle = values.begin() + values.size() / 2;
@@ -84,15 +136,8 @@ struct WallEstimate {
     int hits = 0;
     int misses = 0;
     Room::Bands reflectanceSum{};
-    float farthestHit = 0.0f; ///< On this side of the listener, whatever wall it belongs to.
 
     float shareOfHits() const { return hits > 0 ? float(hits) / float(hits + misses) : 0.0f; }
-
-    /// A wall that is mostly gaps stands where the hits end.
-    float distance(std::vector<float>& hitDistances, float reachOfRays) const {
-        if (shareOfHits() > kLeastShareOfHits) return median(hitDistances);
-        return std::min(farthestHit, reachOfRays);
-    }
 };
 
 } // namespace
@@ -179,78 +224,40 @@ Vector RoomAnalyzer::randomDirection() {
 }
 
 void RoomAnalyzer::estimateRoom(Vector listenerPosition) {
-    Distances distances;
-    for (int wall = 0; wall < Room::kWalls; ++wall) {
-        const float distance =
-            towards(wall, target_.position - listenerPosition) + 0.5f * target_.size()[wall / 2];
-        distances[wall] = std::max(kWallClearance, distance);
-    }
-    // Surfaces belong to a wall by their normals while the room is still far from the target, then
-    // by their place in the target. Until then directions are shared out as in a cube.
-    const Distances cube{1, 1, 1, 1, 1, 1};
-    const Distances& shares = settled_ ? distances : cube;
-
+    Distances distances = distancesToWalls(target_, listenerPosition);
     std::array<WallEstimate, Room::kWalls> walls;
     for (std::vector<float>& distancesOfHits : hitDistances_) distancesOfHits.clear();
     for (Ray& ray : rays_) {
         if (ray.direction == Vector{}) continue;
         const Vector fromListener = ray.point - listenerPosition;
-        if (ray.hit) {
-            for (int wall = 0; wall < Room::kWalls; ++wall) {
-                float& farthest = walls[wall].farthestHit;
-                farthest = std::max(farthest, towards(wall, fromListener));
-            }
-        }
-        if (ray.wall >= 0 && towards(ray.wall, fromListener) <= 0.0f) {
-            ray.wall = -1;
-            ray.normal = {};
-        }
-        if (ray.normal == Vector{}) {
-            ++walls[wallByPlace(ray.hit ? fromListener : ray.direction, shares)].misses;
-            continue;
-        }
-        if (ray.wall < 0) {
-            ray.wall = settled_ ? wallBySurface(ray, fromListener, distances)
-                                : wallByNormal(ray, fromListener);
-        }
-        if (ray.wall < 0) continue;
+        const int w = findWall(ray, fromListener, distances, settled_);
+        if (w < 0) continue;
 
-        WallEstimate& wall = walls[ray.wall];
-        const float distance = towards(ray.wall, fromListener);
-        if (!isOnWall(ray.wall, ray)) {
+        WallEstimate& wall = walls[w];
+        const float distance = towards(w, fromListener);
+        if (isOnWall(w, ray)) {
+            ++wall.hits;
+            hitDistances_[w].push_back(distance);
+            for (int b = 0; b < Room::kBands; ++b) wall.reflectanceSum[b] += ray.bandReflectance[b];
+        } else if (ray.normal == Vector{} || distance > 2.0f * distances[w]) {
             // Furniture and slanting walls say nothing, but what lies far behind the wall is seen
             // through a gap.
-            if (distance > 2.0f * distances[ray.wall]) ++wall.misses;
-            continue;
+            ++wall.misses;
         }
-        ++wall.hits;
-        hitDistances_[ray.wall].push_back(distance);
-        for (int b = 0; b < Room::kBands; ++b) wall.reflectanceSum[b] += ray.bandReflectance[b];
     }
 
-    // Where nothing at all was hit, open air reaches as far as the rays.
-    if (std::ranges::none_of(rays_, &Ray::hit)) {
-        for (WallEstimate& wall : walls) wall.farthestHit = maxWallDistance;
-    }
-
-    Vector size;
-    for (int axis = 0; axis < 3; ++axis) {
-        const int front = 2 * axis, back = front + 1;
-        const float ahead = walls[front].distance(hitDistances_[front], maxWallDistance);
-        const float behind = walls[back].distance(hitDistances_[back], maxWallDistance);
-        size[axis] = ahead + behind;
-        target_.position[axis] = listenerPosition[axis] + 0.5f * (ahead - behind);
-    }
-    target_.width = size.x;
-    target_.height = size.y;
-    target_.depth = size.z;
     for (int w = 0; w < Room::kWalls; ++w) {
         const WallEstimate& wall = walls[w];
+        // A wall that is mostly gaps stands where the hits end.
+        distances[w] = wall.shareOfHits() > kLeastShareOfHits
+                           ? median(hitDistances_[w])
+                           : reachOfHits(rays_, w, listenerPosition, maxWallDistance);
         target_.reflectance[w] = std::min(Room::kHighestReflectance, wall.shareOfHits());
         for (int b = 0; b < Room::kBands; ++b) {
             target_.bandReflectance[w][b] = wall.reflectanceSum[b] / float(std::max(1, wall.hits));
         }
     }
+    placeWalls(target_, listenerPosition, distances);
 }
 
 void RoomAnalyzer::interpolateToTargetRoom(Vector listenerPosition, float seconds) {
@@ -266,9 +273,7 @@ void RoomAnalyzer::interpolateToTargetRoom(Vector listenerPosition, float second
         size[axis] = high - low;
         room.position[axis] = 0.5f * (low + high);
     }
-    room.width = size.x;
-    room.height = size.y;
-    room.depth = size.z;
+    room.setSize(size);
     for (int w = 0; w < Room::kWalls; ++w) {
         room.reflectance[w] = std::lerp(room.reflectance[w], target_.reflectance[w], way);
         for (int b = 0; b < Room::kBands; ++b) {
