@@ -77,6 +77,13 @@ constexpr float irCacheResponseTime = 3.0f; ///< after which old energy is down 
 constexpr float jumpIRLength = 1.0f;
 
 // What moves farther than this between two full updates has jumped, unless it flies on as before.
+// What was traced at its last place then no longer counts. Other rules for jumps keep the last
+// place out of other things:
+// - QevHQ::kJumpDistance: the tail and the occlusion of a voice that starts,
+// - HRTFEffect::hasJumpedNear: the room's level of a voice that the host has turned up already,
+// - RoomAnalyzer::isOutOfReach: the dynamic room,
+// - ObservedSpeed::observe: the speed that bears out a Doppler shift,
+// - minPreDelayJump: the travel time of sources that report no velocity.
 constexpr float leastJump = 3.0f;    ///< metres,
 constexpr float fastestRide = 60.0f; ///< and so many more for each second between them
 
