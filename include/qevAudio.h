@@ -110,7 +110,9 @@ QEV_AUDIO_RECORD(qevAudioSerializer, 32, user, 24);
  *     mix in reflections and reverberation   qevAudio_MixInSharedReverbInterleaved
  *
  * Where many sounds start in one block, place them all before you render the first. Otherwise some
- * are heard through walls for a moment.
+ * are heard through walls for a moment. Best place the listener and the sounds between two blocks:
+ * one that is rendered meanwhile may hear only some of them moved. At 30 m/s, a sound that rides
+ * along beside the listener is then 2 to 5 dB off.
  *
  * A new context is dry: the second step returns qevAudioError_ReverbDisabled (2009) until
  * qevAudio_Enable has turned on early reflections or reverberation. And its sounds don't fade with
@@ -1310,8 +1312,8 @@ enum {
     qevAudioSourceProperty_Diameter = 3,
     /* 5 and 9 are kept for the application and have no effect. */
     qevAudioSourceProperty_SoundPower = 6, /* dB above 10^-12 W; by default 65 */
-    /* Sound begins to fade at the first distance and is gone at the second, which is never below
-     * the first. */
+    /* Sound begins to fade at the first distance, by default 0, and is gone at the second, which is
+     * never below the first and by default without limit. */
     qevAudioSourceProperty_RangeMin = 7,
     qevAudioSourceProperty_RangeMax = 8,
     qevAudioSourceProperty_IndirectProbability = 10, /* that a path is joined to it, 0 to 1 */
