@@ -22,6 +22,17 @@ float Scene::takeSnapshot(const UpdateSettings& live, AudioSceneResultSet* wante
     return std::exchange(elapsed, 0.0f);
 }
 
+void Scene::chooseQuality() {
+    if (std::exchange(hasReflections, syncCopy.hasReflections()) == hasReflections) return;
+    if (hasReflections) {
+        asyncCopy.quality = reflectionQuality;
+        propagationTime = reflectionTime;
+    } else {
+        reflectionQuality = asyncCopy.quality;
+        reflectionTime = propagationTime;
+    }
+}
+
 SceneUpdateJob::SceneUpdateJob(GeometricAudioContext& context, Scene& scene)
     : context_(context), scene_(scene) {}
 

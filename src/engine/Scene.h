@@ -31,6 +31,10 @@ struct Scene {
     /// Begins a full update, while no background half runs: takes what both halves will go by, and
     /// returns the seconds since the last one.
     float takeSnapshot(const UpdateSettings& live, AudioSceneResultSet* wantedResults);
+    /// Then, for what `syncCopy` holds now: the background half's quality. Without reflections that
+    /// half costs next to nothing. By a quality that this has raised, the first one with
+    /// reflections would take seconds, so they return at the quality that they had.
+    void chooseQuality();
 
     // --- Changed only between two background halves ---
 
@@ -38,6 +42,9 @@ struct Scene {
     /// What the update fills; null when the application doesn't ask for results.
     AudioSceneResultSet* results = nullptr;
     bool hasSnapshot = false;
+    bool hasReflections = false;
+    /// While there are none: the background half's quality and `propagationTime` with the last.
+    float reflectionQuality = 1, reflectionTime = 0;
 
     // --- Of the thread that calls the updates ---
 

@@ -42,6 +42,7 @@ void GeometricAudioContext::updateScene(GeometricAudioScene& scene, float dt, bo
     const float elapsed = internal.takeSnapshot(settings_.live, scene.results);
     IndirectTracing::takeOverEfficiencies(internal.asyncCopy, internal.listenerEntries);
     converter_.convert(scene, true);
+    internal.chooseQuality();
     updateSceneSync(internal, elapsed, true);
     writeSyncStatistics(scene);
 

@@ -1,5 +1,6 @@
 #include "scene/PropagationScene.h"
 
+#include <algorithm>
 #include <cmath>
 #include <cstring>
 
@@ -14,6 +15,18 @@ PropagationScene::PropagationScene(const SceneConstants& constants, const Update
         rays_ = *rays;
     tree_.source = &geometries_;
     setMedium({});
+}
+
+bool PropagationScene::hasReflections() const {
+    return settings.has(qevAudioContextFlag_IndirectPaths) &&
+           std::ranges::any_of(listeners,
+                               [](const PropagationListener& listener) {
+                                   return listener.flags & qevAudioListenerFlag_IndirectPaths &&
+                                          listener.maxIRLength > 0;
+                               }) &&
+           std::ranges::any_of(sources, [](const PropagationSource& source) {
+               return source.flags & qevAudioSourceFlag_IndirectPaths;
+           });
 }
 
 AudioMaterial* PropagationScene::findUserMaterial(const math::GeometryRay& hit) const {

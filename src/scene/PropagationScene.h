@@ -93,6 +93,8 @@ public:
     List<PropagationSource> sources;
     List<PropagationListener> listeners;
     const List<PropagationObject>& objects() const { return objects_; }
+    /// Whether any listener is to hear reflections of any source.
+    bool hasReflections() const;
 
     size_t bandCount() const { return bands.size(); }
     /// B is `bandCount()`, here and below.

@@ -82,6 +82,47 @@ TEST(SceneUpdate, GivesEachHalfItsOwnBudget) {
     EXPECT_FLOAT_EQ(t.asyncCopy().quality, 0.5f);
 }
 
+/// While nothing is reflected, a higher one lets more sounds be convolved.
+TEST(SceneUpdate, ReflectionsReturnAtTheQualityThatTheyHad) {
+    struct Room : TestScene {
+        GeometricAudioSource* source = addSource({1, 0, 0});
+        GeometricAudioListener* listener = addListener();
+    };
+    const struct {
+        const char* without;
+        void (*toggle)(Room&);
+    } cases[] = {
+        {"the context's flag",
+         [](Room& t) {
+             const bool isOn = t.context->getFlags() & qevAudioContextFlag_IndirectPaths;
+             t.setFlag(qevAudioContextFlag_IndirectPaths, !isOn);
+         }},
+        {"the listener's",
+         [](Room& t) { t.listener->flags ^= qevAudioListenerFlag_IndirectPaths; }},
+        {"the source's", [](Room& t) { t.source->flags ^= qevAudioSourceFlag_IndirectPaths; }},
+        {"a source", [](Room& t) { t.source->flags ^= qevAudioSourceFlag_Enabled; }}};
+    for (const auto& [without, toggle] : cases) {
+        Room t;
+        t.setFlag(qevAudioContextFlag_AdaptiveQuality, true);
+        t.update();
+        t.asyncCopy().quality = 0.2f;
+        t.internal().propagationTime = 0.05f; // as long as it may take
+        t.internal().renderTime = 0.0f;
+        toggle(t);
+        t.update();
+        EXPECT_FLOAT_EQ(t.asyncCopy().quality, 0.2f) << without << ": it goes on from there";
+        for (int i = 0; i < 20; ++i) t.update();
+        EXPECT_GT(t.asyncCopy().quality, 0.3f) << without;
+        toggle(t);
+        t.internal().renderTime = 0.0f;
+        t.update();
+        EXPECT_FLOAT_EQ(t.asyncCopy().quality, 0.2f) << without;
+        t.internal().propagationTime = 0.1f; // and now twice that
+        t.update();
+        EXPECT_LT(t.asyncCopy().quality, 0.17f) << without;
+    }
+}
+
 TEST(SceneUpdate, SeedsAScenesGeneratorAtItsFirstSnapshotOnly) {
     TestScene fixed, late(InternalSettings::defaults);
     late.update();
