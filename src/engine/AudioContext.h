@@ -28,8 +28,9 @@ public:
     /// A scene of another context is passed on to that one. Without a scene it also waits until
     /// destroyed geometry is gone and render pairs are ready.
     virtual void finishUpdate(AudioScene* scene) = 0;
-    /// Lets the background keep so many render pairs ready for sources that start. For callers that
-    /// update scenes on the audio thread: after each update, and in silence.
+    /// Lets the background keep so many render pairs ready for sources that start, and unless that
+    /// is 0, free those that have rung out. For callers that update scenes on the audio thread:
+    /// after each update, and in silence.
     virtual void keepPairsReady(const AudioListener& listener, size_t count) = 0;
 
     /// The owner of a buffer is its source or listener.

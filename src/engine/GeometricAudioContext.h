@@ -157,7 +157,8 @@ private:
     Workers workers_;
     IndirectTracing indirectTracing_{workers_};
     IRJobs irJobs_{renderer_, crossover_, workers_};
-    ThreadPool updatePool_{"QEVA Update"}; ///< background halves, and deletions, in turn
+    /// Background halves, deletions, and render pairs that come and go, in turn.
+    ThreadPool updatePool_{"QEVA Update"};
 };
 
 } // namespace qeva

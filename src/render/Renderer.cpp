@@ -116,15 +116,17 @@ bool Renderer::setReadyPairs(uint32_t listener, size_t count, float sampleRate) 
 
 bool Renderer::tendReadyPairs() {
     Shared<ListenerRenderState> listener;
-    ReadyPairs::List surplus;
+    Shared<RenderPair> surplus;
     float sampleRate = 0.0f;
     {
         std::lock_guard render(renderLock_), pool(poolLock_);
         for (const Slot<ListenerRenderState>& each : listeners_)
             if (each.state->readyPairs.needWork()) listener = each.state;
         if (!listener) return false;
-        surplus = listener->readyPairs.takeSurplus();
-        if (!listener->readyPairs.areMissing()) return true;
+        if (!listener->readyPairs.areMissing()) {
+            surplus = listener->readyPairs.takeSurplus();
+            return true;
+        }
         sampleRate = listener->readyPairs.sampleRate();
     }
     auto pair = makeShared<RenderPair>(format_, sampleRate, listener->layout.channelCount());

@@ -39,7 +39,8 @@ public:
     ThreadPool::Job& listenerDeleter(uint32_t index);
     /// How many render pairs the listener keeps ready. True if `tendReadyPairs` has work.
     bool setReadyPairs(uint32_t listener, size_t count, float sampleRate);
-    /// A step of that work, in the background: makes a pair or frees some. False if all is done.
+    /// A step of that work, in the background: makes a pair, or frees one if none is missing. False
+    /// if all is done.
     bool tendReadyPairs();
 
     /// Null when there is no such state. A state is not deleted while the render lock is held.

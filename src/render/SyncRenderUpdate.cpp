@@ -133,6 +133,7 @@ void Renderer::ListenerUpdate::removeOldPairs() {
             scratch_.removed.addNew(
                 listener_.removeRenderPair(slot.index(), renderer_.convolution_));
     }
+    listener_.readyPairs.discard(scratch_.removed);
 }
 
 void Renderer::ListenerUpdate::findRenderPairs() {

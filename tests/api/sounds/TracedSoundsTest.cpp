@@ -563,6 +563,42 @@ TEST(TracedSounds, EndTheirRoomWithoutFreeingLargeBlocksOfMemory) {
     qeva::Allocator::deallocator = before;
 }
 
+TEST(TracedSounds, RingOutWithoutFreeingLargeBlocksOfMemory) {
+    static std::atomic<int> largeBlocks;
+    static thread_local int largeBlocksHere;
+    const auto before = std::exchange(qeva::Allocator::deallocator, [](void* block) {
+        const bool isLarge = malloc_usable_size(block) > 100'000;
+        largeBlocks += isLarge;
+        largeBlocksHere += isLarge;
+        std::free(block);
+    });
+    {
+        TracedWorld world(2);
+        world.useFewRays();
+        world.enable(qevAudioEnable_LateReverberation);
+        world.add(world.room(), world.material(0.9f));
+        qevAudio_SetAudioSourcePos(world.context, 0, 3, 0, 1); // too far to share a pair
+        const auto play = [&](int sound) {
+            world.render(sound, noise());
+            world.mixIn();
+            world.engine()->finishUpdate(nullptr);
+        };
+        play(0);
+        for (int shot = 0; shot < 3; ++shot) {
+            qevAudio_SetAudioSourcePos(world.context, 1, -3, 0, -1);
+            play(1);
+            largeBlocks = largeBlocksHere = 0;
+            const AllocationCount count;
+            for (int block = 0; block < 500 && largeBlocks == 0; ++block) play(0);
+            EXPECT_GT(largeBlocks, 0) << "it has rung out";
+            EXPECT_EQ(largeBlocksHere, 0);
+            // By the second shot, all lists have grown.
+            EXPECT_EQ(shot > 0 ? count.sinceStart() : 0, 0u);
+        }
+    }
+    qeva::Allocator::deallocator = before;
+}
+
 TEST(TracedSounds, KeepNoMemoryReadyWithoutGeometry) {
     const CountingAllocator allocator;
     TracedWorld world(8);
@@ -620,6 +656,7 @@ TEST(TracedSounds, HoldNoMoreMemoryAfterAThousandThanAfterAHundred) {
         }
         for (int block = 0; block < 1000; ++block) world.mixIn(); // no pair rings beyond 10 s
         world.trace(2);
+        world.engine()->finishUpdate(nullptr);
         return double(CountingAllocator::liveBytes);
     };
     const double afterAHundred = heldAfter(100);
