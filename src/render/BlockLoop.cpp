@@ -47,6 +47,18 @@ void endMaskedTails(ListenerRenderState& listener) {
     }
 }
 
+/// Seconds without a read after which a source's own output has paused.
+constexpr float leastPause = 0.25f;
+
+/// Such an output goes on at the listener's present level. By a ramp from the last one, it could be
+/// far too loud at first.
+void resumeOwnOutput(ListenerRenderState& listener, size_t frames) {
+    for (RenderPair* pair : listener.readPairs) {
+        if (pair->pauseTime > leastPause) pair->listenerGain.jumpTo(listener.gain.target());
+        pair->pauseTime = -float(frames) / listener.sampleRate;
+    }
+}
+
 /// In a source's own output, which is a stream by itself: one ramp for all streams would click.
 void applyListenerGain(ListenerRenderState& listener, size_t frames) {
     for (RenderPair* pair : listener.readPairs) {
@@ -90,6 +102,7 @@ void Renderer::renderAudio(ListenerRenderState& listener, const SourceRenderStat
     if (listener.sampleRate == 0.0f || output.frames == 0) return;
     const bool withBus = !source;
     choosePairs(listener, source);
+    if (source) resumeOwnOutput(listener, output.frames);
 
     for (size_t offset = 0; offset < output.frames; offset += tuning::maxBlockFrames) {
         const size_t frames = std::min(output.frames - offset, tuning::maxBlockFrames);

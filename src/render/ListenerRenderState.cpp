@@ -43,7 +43,6 @@ bool ListenerRenderState::hears(const SourceRenderState& source) const {
 
 void ListenerRenderState::addRenderPair(PropagationPair& pair, Shared<RenderPair> renderPair) {
     renderPair->owner = &pair;
-    renderPair->listenerGain.jumpTo(gain.target());
     pair.renderIndex = renderPairs.addNew(std::move(renderPair));
     const size_t room = std::bit_ceil(size_t(renderPairs.size()) + 1);
     readPairs.resize(room);

@@ -4,6 +4,7 @@
 #include "hrtf/SHHRTF.h"
 #include "platform/PersistentPool.h"
 #include "platform/Shared.h"
+#include "platform/Time.h"
 #include "render/LayoutDecoder.h"
 #include "render/ReadyPairs.h"
 #include "render/RenderPair.h"
@@ -47,6 +48,7 @@ struct ListenerRenderState {
 
     /// Counts the updates that have reached the listener, from whichever scene.
     uint32_t stamp = 0;
+    Time lastUpdate; ///< by the clock, whatever time its scene gives to updates
     /// That of its pairs and its convolution context. It follows the context's at full updates, and
     /// is 0 before the first and while the listener isn't heard.
     float sampleRate = 0.0f;

@@ -112,6 +112,8 @@ struct RenderPair {
     /// That source, which may have left `sources` while the pair rings out.
     const SourceRenderState* ownSource = nullptr;
     GainRamp listenerGain; ///< in that source's reads
+    /// Seconds of updates since the sound of the last of them ended. There was none yet.
+    float pauseTime = FLT_MAX;
 
     /// The listener's when an update last found its propagation pair.
     uint32_t stamp = 0;

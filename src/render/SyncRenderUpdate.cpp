@@ -120,10 +120,16 @@ void Renderer::ListenerUpdate::removeOldPairs() {
         listener_.sampleRate = sampleRate;
     }
 
+    const Time now = Time::getCurrent(), last = std::exchange(listener_.lastUpdate, now);
+    // A game that is paused gives its updates no time, and yet may set a new level.
+    const float elapsed =
+        update_.timeStep > 0.0f ? update_.timeStep : float((now - last).seconds());
+
     for (auto slot = listener_.renderPairs.begin(); slot != listener_.renderPairs.end(); ++slot) {
         RenderPair& pair = **slot;
         const bool wasRead = std::exchange(pair.wasRead, false);
         pair.hasEverBeenRead |= wasRead;
+        if (!wasRead) pair.pauseTime += elapsed;
         // A game that is paused gives its updates no time. What it has heard rings on afterwards.
         const float step = update_.isFull && !pair.hasEverBeenRead
                                ? scene_.settings.stepOrInterval(update_.timeStep)

@@ -1,5 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <chrono>
+#include <thread>
+
 #include "engine/AudioSceneResultSet.h"
 #include "engine/HeardScene.h"
 #include "hrtf/DefaultHRTF.h"
@@ -730,6 +733,46 @@ TEST(Hearing, TheListenersLevelGlidesInEachOutput) {
     for (const Samples& output : outputs)
         for (size_t n = 960; n < output.size(); ++n) // after its onset
             ASSERT_LT(std::abs(output[n] - output[n - 1]), 1.1 * steepest) << n;
+}
+
+/// The player has turned it down by 40 dB meanwhile.
+TEST(Hearing, AnOutputThatWasNotReadForAWhileGoesOnAtTheListenersNewLevel) {
+    const struct {
+        const char* name;
+        size_t framesBefore; ///< in one read
+        int updates;
+        float seconds; ///< of each
+        bool hasPaused;
+    } cases[] = {{"never read", 0, 1, 0.01f, true},
+                 {"a pause", 960, 4, 0.1f, true},
+                 {"a game that is paused", 960, 4, 0, true},
+                 {"many updates between two reads", 960, 100, 0.001f, false},
+                 {"few updates", 960, 1, 0.5f, false},
+                 {"a long read", 48000, 12, 0.1f, false}};
+    for (const auto& [name, framesBefore, updates, seconds, hasPaused] : cases) {
+        OpenAir s;
+        s.source->flags |= qevAudioSourceFlag_OwnOutput;
+        const auto read = [&](size_t frames) {
+            const Samples sound = sine(frames);
+            Samples field(4 * frames), omni;
+            qevAudio_SourceReadWriteInterleaved(s.source, s.listener, 1, 4, frames, sound.data(),
+                                                field.data());
+            for (size_t n = 0; n < field.size(); n += 4) omni.push_back(field[n]);
+            return amplitude(omni);
+        };
+        s.update();
+        if (framesBefore) read(framesBefore);
+        s.listener->level = 0;
+        for (int i = 0; i < updates; ++i) {
+            if (seconds == 0) std::this_thread::sleep_for(std::chrono::milliseconds(100));
+            s.update(seconds);
+        }
+        const double level = read(2400) / levelAtTwoMetres;
+        if (hasPaused)
+            EXPECT_NEAR(level, 0.01, 0.001) << name;
+        else
+            EXPECT_GT(level, 0.5) << name << ": it glides";
+    }
 }
 
 TEST(Hearing, ARoomRingsAsItWasTracedAndOnWhenTheSourceHasGone) {
