@@ -89,6 +89,7 @@ qevAudioResult TracedScene::addGeometry(qevAudioContext_& owner, qevAudioAudioGe
         return failure;
     }
     *geometry = &added;
+    keepPairsReady(); // while the level still loads
     return qevAudioSuccess;
 }
 

@@ -510,13 +510,20 @@ TEST(TracedSounds, StartWithoutTakingLargeBlocksOfMemory) {
         largest = std::max(largest, bytes);
         return std::malloc(bytes);
     });
-    enum class Room { On, Off, TurnedOff };
-    for (const Room room : {Room::On, Room::Off, Room::TurnedOff}) {
+    enum class Room { On, Off, TurnedOff, NextLevels };
+    for (const Room room : {Room::On, Room::Off, Room::TurnedOff, Room::NextLevels}) {
         TracedWorld world(8);
         world.useFewRays();
+        qevAudio_SetReflectionModel(world.context, qevAudioReflectionModel_Propagation);
         if (room != Room::Off) world.enable(qevAudioEnable_LateReverberation);
-        world.add(world.room());
+        qevAudioAudioGeometry* const level = world.add(world.room());
         if (room != Room::Off) world.mixIn(); // a silent block, which leaves time to prepare
+        if (room == Room::NextLevels) {
+            qevAudio_DestroyAudioGeometry(level);
+            world.mixIn();
+            world.engine()->finishUpdate(nullptr);
+            world.add(world.room()); // and no block is played while it loads
+        }
         world.engine()->finishUpdate(nullptr);
         if (room == Room::TurnedOff)
             qevAudio_Enable(world.context, qevAudioEnable_LateReverberation, false);
