@@ -17,7 +17,7 @@ constexpr float kLingerSeconds = 0.2f;
 constexpr int kMostStartUpdates = 4;
 /// Render pairs that are ready for sounds that start, each of almost 1 MB. After a respawn all that
 /// play may start anew, and share fewer pairs than they are.
-constexpr size_t kFewestReadyPairs = 9, kMostReadyPairs = 16;
+constexpr size_t kMostReadyPairs = 16;
 
 } // namespace
 
@@ -226,8 +226,7 @@ qevAudioResult TracedScene::update(float seconds) {
 
 void TracedScene::keepPairsReady() {
     const auto playing = size_t(std::ranges::count_if(sources_, &TracedSource::isEnabled_));
-    mostPlaying_ = std::max(mostPlaying_, playing);
-    const size_t count = std::clamp(mostPlaying_, kFewestReadyPairs, kMostReadyPairs);
+    readyPairs_ = std::clamp(playing, readyPairs_, kMostReadyPairs);
     const bool isRoomHeard = listener->isHeard && hasGeometry();
-    context->keepPairsReady(*listener, isRoomHeard ? std::min(count, sources_.size()) : 0);
+    context->keepPairsReady(*listener, isRoomHeard ? std::min(readyPairs_, sources_.size()) : 0);
 }

@@ -119,7 +119,7 @@ private:
 
     std::list<qevAudioAudioGeometry> geometries_;
     std::vector<TracedSource*> sources_;
-    size_t mostPlaying_ = 0;    ///< At once, so far.
+    size_t readyPairs_ = 9;     ///< Or as many as have played at once, if those are more.
     uint64_t lingerFrames_ = 0; ///< For which a source stays enabled after its last use.
 
     uint64_t frame_ = 0;
