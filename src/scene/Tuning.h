@@ -46,9 +46,11 @@ constexpr float maxQuality = 2.0f;
 constexpr size_t convolvedPairsAtFullQuality = 5;
 constexpr float minPromotionDelay = 3.0f;  ///< seconds for which the quality must allow more,
 constexpr float maxPromotionDelay = 48.0f; ///< and after it has failed to bear them several times
-constexpr size_t minEarlyReflections = 8;  ///< of all pairs, at quality 0
+constexpr size_t minEarlyReflections = 8;  ///< shared out by rank, at quality 0
 constexpr size_t maxEarlyReflections = 32; ///< at quality 1
-constexpr size_t maxEarlyReflectionsPerPair = 4;
+constexpr uint32_t maxEarlyReflectionsPerPair = 4;
+/// Even when none are left to share out: in the open, nothing else is heard of a hidden sound.
+constexpr uint32_t minEarlyReflectionsPerPair = 2;
 
 /// A source that hasn't sounded for so many updates has no say in what is traced for its pair.
 constexpr uint32_t quietUpdates = 20;

@@ -55,13 +55,13 @@ void PairPriority::update(const PairUpdate& update, PairPool& pairs, float quali
     if (std::abs(wanted - float(reflections_)) >= float(step))
         reflections_ = step * uint32_t(std::lround(wanted / float(step)));
     uint32_t reflections = reflections_;
-    const uint32_t share =
-        std::clamp<uint32_t>(reflections / 4, 1, tuning::maxEarlyReflectionsPerPair);
+    const uint32_t share = std::min(reflections / 4, tuning::maxEarlyReflectionsPerPair);
 
     for (const SortPair& ranked : ranking_) {
         PropagationPair& pair = *ranked.pair;
-        pair.earlyIR.maxSelectedCount = std::min(reflections, share);
-        reflections -= pair.earlyIR.maxSelectedCount;
+        const uint32_t allotted = std::min(reflections, share);
+        reflections -= allotted;
+        pair.earlyIR.maxSelectedCount = std::max(allotted, tuning::minEarlyReflectionsPerPair);
 
         Mode mode = pair.isForcedPartitioned ? Mode::partitioned : Mode::binned;
         if (mode == Mode::binned && promotions && ranked.wantsConvolution &&

@@ -11,7 +11,7 @@ namespace qeva {
 float priorityScore(const PropagationPair& pair, const SceneListenerData& listener,
                     float metresPerUnit);
 
-/// Gives the pairs that matter most the scene's early reflections, and convolution.
+/// Gives the pairs that matter most convolution, and more early reflections than the others.
 class PairPriority {
 public:
     /// Fills the partitions of a pair that is about to be heard by convolution.
@@ -35,7 +35,7 @@ private:
 
     ArrayList<SortPair, uint32_t> ranking_;
     ConvolutionBudget budget_;
-    uint32_t reflections_ = 0; ///< of all pairs
+    uint32_t reflections_ = 0; ///< shared out by rank
 };
 
 } // namespace qeva

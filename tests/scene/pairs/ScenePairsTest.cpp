@@ -909,6 +909,29 @@ TEST(HeardPairs, KeepTheReverberationOfAHallWhenTheListenerJumpsWithinIt) {
     EXPECT_NEAR(10 * std::log10(hear() / before), 0, 1);
 }
 
+/// In the open, reflections are all that is heard of a shot behind a shed.
+TEST(HeardPairs, KeepAHiddenSourceAsLoudAmongSilentOnesAsAlone) {
+    const auto hear = [](int silentSources) {
+        HeardScene s;
+        s.addMesh(meshes::box({-40, -3, -40}, {40, -1.6f, 40})); // the ground
+        s.addMesh(meshes::box({-4, -1.6f, -12}, {4, 2, -9}));
+        s.addMesh(meshes::box({-20, -1.6f, -25}, {-17, 3, -5}));
+        s.addMesh(meshes::box({14, -1.6f, -30}, {22, 4, -5}));
+        auto* listener = s.addListener();
+        auto* shot = s.addSource({0, 0, -16});
+        for (int i = 0; i < silentSources; ++i) s.addSource(atAngle(18 * float(i)));
+        const signals::Samples noise = signals::noise(2400);
+        double energy = 0;
+        for (int update = 0; update < 20; ++update) {
+            s.update();
+            const double heard = signals::energy(s.play(shot, listener, noise)[0]);
+            if (update >= 10) energy += heard;
+        }
+        return energy;
+    };
+    EXPECT_NEAR(10 * std::log10(hear(20) / hear(0)), 0, 3);
+}
+
 // --- Lives ---
 
 TEST_F(Pairs, DieOnlyInFullUpdates) {
@@ -991,7 +1014,7 @@ TEST(PairRanks, FavourTheNearestSourcesInAnyUnit) {
         TenSources ten(each.unitsPerMetre, each.layout, each.channels);
         ten.update();
         EXPECT_EQ(ten.modes(), each.modes);
-        EXPECT_EQ(ten.allowances(), "4444444400");
+        EXPECT_EQ(ten.allowances(), "4444444422");
     }
 }
 
@@ -1006,12 +1029,12 @@ TEST(PairRanks, FollowFlagsAndQuality) {
         uint32_t flagsOfSecond;
         const char *modes, *allowances;
     } cases[] = {
-        {0, 0.5f, usual, "1122222222", "4444400000"},
-        {0, 0.01f, usual, "2222222222", "2222000000"},
-        {limit, 1, parametric, "1211111111", "4044444440"},
-        {0, 1, parametric & ~qevAudioSourceFlag_Parametric, "1111122222", "4444444400"},
-        {convolution, 1, usual | qevAudioSourceFlag_OwnOutput, "2122222222", "4444444400"},
-        {0, 1, usual | qevAudioSourceFlag_OwnOutput, "1111112222", "4444444400"},
+        {0, 0.5f, usual, "1122222222", "4444422222"},
+        {0, 0.01f, usual, "2222222222", "2222222222"},
+        {limit, 1, parametric, "1211111111", "4244444442"},
+        {0, 1, parametric & ~qevAudioSourceFlag_Parametric, "1111122222", "4444444422"},
+        {convolution, 1, usual | qevAudioSourceFlag_OwnOutput, "2122222222", "4444444422"},
+        {0, 1, usual | qevAudioSourceFlag_OwnOutput, "1111112222", "4444444422"},
     };
     for (const auto& each : cases) {
         TenSources ten(1, qevAudioChannelLayout_SphericalHarmonics, 4);
@@ -1029,9 +1052,9 @@ TEST(PairRanks, KeepTheirReflectionsWhileTheQualityBreathes) {
     const struct {
         float quality;
         const char* allowances;
-    } updates[] = {{0.4f, "4444000000"},  {0.3f, "4444000000"}, {0.45f, "4444000000"},
-                   {0.1f, "3333000000"},  {0.3f, "3333000000"}, {0.35f, "4444000000"},
-                   {0.01f, "2222000000"}, {2, "4444444444"}};
+    } updates[] = {{0.4f, "4444222222"},  {0.3f, "4444222222"}, {0.45f, "4444222222"},
+                   {0.1f, "3333222222"},  {0.3f, "3333222222"}, {0.35f, "4444222222"},
+                   {0.01f, "2222222222"}, {2, "4444444444"}};
     TenSources ten;
     for (const auto& [quality, allowances] : updates) {
         ten.asyncCopy().quality = quality;
