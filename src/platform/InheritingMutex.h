@@ -4,15 +4,24 @@
 
 namespace qeva {
 
-/// Initialises a mutex with priority inheritance, where the system has it. The audio thread shares
-/// locks with threads of low priority. They hold them for microseconds, but on a busy machine one
-/// that is preempted meanwhile would keep the audio thread waiting for whole blocks.
-inline void initializeInheritingMutex(pthread_mutex_t& mutex) {
-    pthread_mutexattr_t attributes;
-    pthread_mutexattr_init(&attributes);
-    pthread_mutexattr_setprotocol(&attributes, PTHREAD_PRIO_INHERIT);
-    if (pthread_mutex_init(&mutex, &attributes) != 0) pthread_mutex_init(&mutex, nullptr);
-    pthread_mutexattr_destroy(&attributes);
-}
+/// What `Mutex` and `RecursiveMutex` are made of. Its holder runs with the priority of the
+/// real-time threads that wait for it: otherwise one that is preempted on a busy machine would keep
+/// the audio thread waiting for whole blocks.
+class InheritingMutex {
+public:
+    explicit InheritingMutex(int type = PTHREAD_MUTEX_NORMAL);
+    ~InheritingMutex() { pthread_mutex_destroy(&mutex_); }
+    InheritingMutex(const InheritingMutex&) = delete;
+    InheritingMutex& operator=(const InheritingMutex&) = delete;
+
+    /// Both return 0 or the system's error.
+    int lock();
+    int unlock() { return pthread_mutex_unlock(&mutex_); }
+    /// True when it took the mutex; never waits.
+    bool tryLock() { return pthread_mutex_trylock(&mutex_) == 0; }
+
+private:
+    pthread_mutex_t mutex_;
+};
 
 } // namespace qeva

@@ -1,25 +1,17 @@
 #include "platform/Mutex.h"
 
-#include <pthread.h>
-
 #include "platform/Allocator.h"
 #include "platform/InheritingMutex.h"
 
 namespace qeva {
 
-struct Mutex::Record {
-    pthread_mutex_t mutex;
-};
+struct Mutex::Record : InheritingMutex {};
 
-Mutex::Mutex() : record_(Allocator::create<Record>()) { initializeInheritingMutex(record_->mutex); }
+Mutex::Mutex() : record_(Allocator::create<Record>()) {}
+Mutex::~Mutex() { Allocator::destroy(record_); }
 
-Mutex::~Mutex() {
-    pthread_mutex_destroy(&record_->mutex);
-    Allocator::destroy(record_);
-}
-
-int Mutex::lock() { return pthread_mutex_lock(&record_->mutex); }
-int Mutex::unlock() { return pthread_mutex_unlock(&record_->mutex); }
-bool Mutex::tryLock() { return pthread_mutex_trylock(&record_->mutex) == 0; }
+int Mutex::lock() { return record_->lock(); }
+int Mutex::unlock() { return record_->unlock(); }
+bool Mutex::tryLock() { return record_->tryLock(); }
 
 } // namespace qeva

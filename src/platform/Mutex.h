@@ -3,7 +3,7 @@
 namespace qeva {
 
 /// A lock for one thread at a time, not recursive. Hold it with `std::lock_guard`. Its holder runs
-/// with the priority of whoever waits for it.
+/// with the priority of the real-time threads that wait for it.
 class Mutex {
 public:
     Mutex();

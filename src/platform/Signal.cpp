@@ -1,6 +1,6 @@
 #include "platform/Signal.h"
 
-#include <pthread.h>
+#include <atomic>
 
 #include "platform/Allocator.h"
 #include "platform/InheritingMutex.h"
@@ -8,24 +8,32 @@
 namespace qeva {
 
 struct Signal::Record {
-    pthread_cond_t condition = PTHREAD_COND_INITIALIZER;
-    pthread_mutex_t mutex;
+    InheritingMutex mutex;
+    std::atomic<int> signals = 0; ///< How many there were.
 };
 
-Signal::Signal() : record_(Allocator::create<Record>()) {
-    initializeInheritingMutex(record_->mutex);
+Signal::Signal() : record_(Allocator::create<Record>()) {}
+Signal::~Signal() { Allocator::destroy(record_); }
+
+void Signal::lock() { record_->mutex.lock(); }
+void Signal::unlock() { record_->mutex.unlock(); }
+
+/// A condition variable of the system would queue for the mutex, which `lock()` avoids.
+void Signal::wait() {
+    const int seen = record_->signals;
+    unlock();
+    record_->signals.wait(seen);
+    lock();
 }
 
-Signal::~Signal() {
-    pthread_cond_destroy(&record_->condition);
-    pthread_mutex_destroy(&record_->mutex);
-    Allocator::destroy(record_);
+void Signal::signal() {
+    ++record_->signals;
+    record_->signals.notify_all();
 }
 
-void Signal::lock() { pthread_mutex_lock(&record_->mutex); }
-void Signal::unlock() { pthread_mutex_unlock(&record_->mutex); }
-void Signal::wait() { pthread_cond_wait(&record_->condition, &record_->mutex); }
-void Signal::signal() { pthread_cond_broadcast(&record_->condition); }
-void Signal::signalOne() { pthread_cond_signal(&record_->condition); }
+void Signal::signalOne() {
+    ++record_->signals;
+    record_->signals.notify_one();
+}
 
 } // namespace qeva

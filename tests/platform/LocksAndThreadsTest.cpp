@@ -3,19 +3,25 @@
 
 #include <cerrno>
 #include <fstream>
+#include <future>
 #include <memory>
 #include <mutex>
+#include <sstream>
 #include <string>
 #include <vector>
 
 #include "CountingAllocator.h"
+#include "platform/Atomic.h"
 #include "platform/Mutex.h"
+#include "platform/RecursiveMutex.h"
 #include "platform/Semaphore.h"
 #include "platform/Thread.h"
 
 namespace {
 
+using qeva::Atomic;
 using qeva::Mutex;
+using qeva::RecursiveMutex;
 using qeva::Semaphore;
 using qeva::Thread;
 using qeva::ThreadPriority;
@@ -96,6 +102,73 @@ TEST(Mutex, AdmitsOneThread) {
         for (Thread& thread : threads) EXPECT_EQ(thread.start(add, &shared), 0);
     }
     EXPECT_EQ(shared.sum, 20000);
+}
+
+TEST(RecursiveMutex, AdmitsOthersOnceItIsReleasedAsOftenAsTaken) {
+    RecursiveMutex mutex;
+    const auto isFree = [&] {
+        return std::async(std::launch::async,
+                          [&] {
+                              const bool taken = mutex.tryLock();
+                              if (taken) mutex.unlock();
+                              return taken;
+                          })
+            .get();
+    };
+    mutex.lock();
+    mutex.lock();
+    EXPECT_FALSE(isFree());
+    mutex.unlock();
+    EXPECT_FALSE(isFree());
+    mutex.unlock();
+    EXPECT_TRUE(isFree());
+}
+
+TEST(Mutex, AdmitsAWaiterBesideAThreadThatTakesItAgainAtOnce) {
+    Mutex mutex;
+    Atomic<bool> isAdmitted = false;
+    mutex.lock();
+    auto waiter = std::async(std::launch::async, [&] {
+        std::lock_guard lock(mutex);
+        isAdmitted = true;
+    });
+    // Far more often than it takes, since a busy machine may let the waiter run late.
+    for (int i = 0; i < 400 && !isAdmitted; ++i) {
+        Thread::sleep(Time{50'000'000});
+        mutex.unlock();
+        mutex.lock();
+    }
+    EXPECT_TRUE(isAdmitted);
+    mutex.unlock();
+}
+
+/// The calling thread's, as the system shows it: negative while it runs in real time.
+int priorityNow() {
+    std::ifstream stat("/proc/thread-self/stat");
+    std::string line, field;
+    std::getline(stat, line);
+    std::istringstream fields(line.substr(line.rfind(')') + 1));
+    for (int number = 3; number <= 18; ++number) fields >> field;
+    return std::stoi(field);
+}
+
+TEST(Mutex, LendsItsHolderThePriorityOfARealTimeThread) {
+    for (int policy : {SCHED_FIFO, SCHED_RR | SCHED_RESET_ON_FORK}) {
+        Mutex mutex;
+        Atomic<bool> isRefused = false;
+        std::future<void> waiter; // ends after the lock
+        std::lock_guard lock(mutex);
+        waiter = std::async(std::launch::async, [&] {
+            const sched_param lowest{1};
+            isRefused = sched_setscheduler(0, policy, &lowest) != 0;
+            std::lock_guard lock(mutex);
+        });
+        const Time start = Time::getCurrent();
+        while (priorityNow() >= 0 && !isRefused && (Time::getCurrent() - start).seconds() < 20)
+            Thread::sleep(Time{1'000'000});
+        if (isRefused) GTEST_SKIP() << "the system allows no real-time threads";
+        EXPECT_LT(priorityNow(), 0);
+    }
 }
 
 /// A thread that lives until the end of the test.
