@@ -2,6 +2,7 @@
 
 #include <mutex>
 
+#include "platform/RecursiveMutex.h"
 #include "plugin/XAQ_Global.h"
 
 /// One block of an effect of the mixer. Begin it before the first call on the layer: it holds the
@@ -24,6 +25,6 @@ public:
     qevAudioResult addRoom(float* left, float* right) const;
 
 private:
-    std::unique_lock<std::recursive_mutex> lock_;
+    std::unique_lock<qeva::RecursiveMutex> lock_;
     const int frames_;
 };

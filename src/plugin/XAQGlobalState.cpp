@@ -10,7 +10,7 @@ qevAudioResult XAQGlobalState::initialise(
     const qevAudioSpatializerContextConfiguration& configuration, Range range,
     unsigned clientType) {
     // A host changes its rate or block length unannounced. What scripts have set outlasts that.
-    std::unique_lock<std::recursive_mutex> soundLock; // they may set something right now
+    std::unique_lock<qeva::RecursiveMutex> soundLock; // they may set something right now
     if (context) {
         soundLock = std::unique_lock(context->mutex);
         readSoundSettings();

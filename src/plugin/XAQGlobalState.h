@@ -6,6 +6,7 @@
 #include <optional>
 #include <vector>
 
+#include "platform/RecursiveMutex.h"
 #include "plugin/AmbisonicSlots.h"
 #include "plugin/SoundSettings.h"
 #include "plugin/VoicePool.h"
@@ -15,7 +16,7 @@
 struct XAQGlobalState {
     XAQGlobalState();
 
-    std::recursive_mutex lock;
+    qeva::RecursiveMutex lock;
 
     qevAudioContext_* context = nullptr; ///< May be there before it is initialised.
     int sampleRate = 0;                  ///< 0 until then.

@@ -72,7 +72,7 @@ protected:
 
 private:
     const char* const function_;
-    mutable std::unique_lock<std::recursive_mutex> lock_;
+    mutable std::unique_lock<qeva::RecursiveMutex> lock_;
 };
 
 /// A call on one of its sounds, which it points to unless it is refused.

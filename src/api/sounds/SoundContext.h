@@ -3,6 +3,7 @@
 #include "api/AudioProfiler.h"
 #include "api/sounds/Playback.h"
 #include "api/sounds/TracedScene.h"
+#include "platform/RecursiveMutex.h"
 
 #include <array>
 #include <mutex>
@@ -10,7 +11,7 @@
 /// Everything behind the calls on numbered sounds. They hold the mutex while they read or change
 /// it.
 struct qevAudioContext_ {
-    std::recursive_mutex mutex;
+    qeva::RecursiveMutex mutex;
 
     QevHQ::HRTFContext shared; ///< The listener, the room, and the rate and length of blocks.
     RoomClock roomClock;
