@@ -14,8 +14,8 @@ namespace {
 /// These take about a microsecond. Most holders need no longer, and a nap takes 70.
 constexpr int spins = 50;
 
-/// So many naps take 0.1 s, and much longer on a busy machine.
-constexpr int mostNaps = 1000;
+/// So many naps take 7 ms, and longer on a busy machine.
+constexpr int mostNaps = 100;
 constexpr Time nap{20'000};
 
 bool isRealTimeThread() {
