@@ -11,11 +11,15 @@ namespace qeva {
 
 namespace {
 
+#ifdef __SANITIZE_THREAD__
+/// From mere tries, the thread sanitizer doesn't learn the order of locks, and finds no dead-locks.
+constexpr int spins = 0, mostNaps = 0;
+#else
 /// These take about a microsecond. Most holders need no longer, and a nap takes 70.
 constexpr int spins = 50;
-
 /// So many naps take 7 ms, and longer on a busy machine.
 constexpr int mostNaps = 100;
+#endif
 constexpr Time nap{20'000};
 
 bool isRealTimeThread() {
