@@ -217,10 +217,11 @@ void RenderPair::mixInputs(uint32_t listenerStamp, size_t frames) {
 
 bool RenderPair::isIdle() {
     if (!isSilent(signal.channel(0), signal.frames())) {
-        silentTails_ = 0.0f;
+        silentTails_ = silentTime_ = 0.0f;
         holdsSound_ = true;
         return false;
     }
+    silentTime_ += float(signal.frames()) / sampleRate;
     if (silentTails_ >= 2.0f) return true; // the network has fallen by 120 dB
     const float* rt60 = &reverb.parameters().smoothedRT60[0];
     const float ringing = holdsSound_ ? *std::max_element(rt60, rt60 + ring.bandCount()) : 0.0f;
@@ -235,7 +236,10 @@ void RenderPair::renderParametric(AudioBuffer& field, PathRenderer::Scratch& scr
         return;
     }
     ring.write(signal.channel(0), signal.frames());
-    pathRenderer.render(ring, field, scratch);
+    if (silentTime_ > 2.0f * tuning::maxPathDelay) // only the network still rings
+        pathRenderer.skip(signal.frames());
+    else
+        pathRenderer.render(ring, field, scratch);
     withBandCount(ring.bandCount(), [&]<size_t B>() {
         ring.forEachRun<B>([&](const math::SIMDArray<float, B>* run, size_t first, size_t count) {
             reverb.process<B>(run, field, first, count);

@@ -162,6 +162,7 @@ private:
     /// How many times the pair could have rung out since its last sound. Seconds wouldn't do: a
     /// listener may leave a hall that still rings for a dry room, and come back.
     float silentTails_ = 0.0f;
+    float silentTime_ = 0.0f; ///< seconds since then
     bool holdsSound_ = false; ///< in its ring and network
 
     ObservedSpeed speed_; ///< counts only while the sources are reported to be fast
