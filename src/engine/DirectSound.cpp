@@ -53,7 +53,7 @@ void GeometricAudioContext::traceDirectPaths(Scene& scene) {
         const bool listens = hearsDirectSound(copy, listener);
         const uint32_t rayCount = rayCountOf(copy, listener);
         for (const uint32_t i : listener.pairIndices()) {
-            const ClusterSource& cluster = copy.clusterSources[i];
+            const Cluster& cluster = copy.clusters[i];
             PropagationPair& pair = *copy.pairs[i];
             if (listens && cluster.flags &
                                (qevAudioSourceFlag_DirectPaths | qevAudioSourceFlag_SourceDirectIR))

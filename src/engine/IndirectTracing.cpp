@@ -40,7 +40,7 @@ void resetUntracedPairs(const PropagationScene& scene) {
     for (const PropagationListener& listener : scene.listeners)
         for (const uint32_t i : listener.pairIndices())
             if (!wantsReflections(scene, listener) ||
-                !(scene.clusterSources[i].flags & qevAudioSourceFlag_IndirectPaths))
+                !(scene.clusters[i].flags & qevAudioSourceFlag_IndirectPaths))
                 scene.pairs[i]->resetIndirectIR();
 }
 
@@ -115,7 +115,7 @@ void IndirectTracing::traceSourcePaths(PropagationScene& scene) {
     for (const PropagationListener& listener : scene.listeners) {
         if (!isTraced(scene, listener)) continue;
         for (const uint32_t i : listener.pairIndices()) {
-            const ClusterSource& cluster = scene.clusterSources[i];
+            const Cluster& cluster = scene.clusters[i];
             if (!(cluster.indirectProbability > 0)) continue;
             PathTracingRequest request =
                 requestFor(scene, i, paths, bounces, cluster.maxIRLength, cluster.weightScale);

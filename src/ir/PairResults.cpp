@@ -19,7 +19,7 @@ void outputPairResults(const PropagationScene& scene, SceneResult& result) {
     for (const PropagationListener& listener : scene.listeners) {
         for (const uint32_t i : listener.pairIndices()) {
             PropagationPair& pair = *scene.pairs[i];
-            for (const uint32_t member : scene.members(scene.clusterSources[i])) {
+            for (const uint32_t member : scene.members(scene.clusters[i])) {
                 TransducerPairResult& entry = result.pairs[result.pairCount++];
                 entry.reset(listener.object, scene.sources[member].object, flags);
                 pair.results.addNew(&entry);

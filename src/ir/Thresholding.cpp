@@ -87,7 +87,7 @@ void thresholdIRs(const PropagationScene& scene) {
     for (const PropagationListener& listener : scene.listeners) {
         for (const uint32_t i : listener.pairIndices()) {
             const AudibleEnergy limit(listener.threshold, scene.bandCount(),
-                                      scene.clusterSources[i].soundPower);
+                                      scene.clusters[i].soundPower);
             thresholdIR(*scene.pairs[i], limit, trims);
         }
     }

@@ -40,7 +40,7 @@ public:
           update_(update),
           record_(record),
           pairs_(scene.pairs.data() + record.firstPair, record.pairCount),
-          clusters_(scene.clusterSources.data() + record.firstPair, record.pairCount),
+          clusters_(scene.clusters.data() + record.firstPair, record.pairCount),
           listener_(listener),
           scratch_(listener.sync) {}
 
@@ -98,7 +98,7 @@ private:
     const SyncUpdate& update_;
     const PropagationListener& record_;
     const std::span<PropagationPair* const> pairs_;
-    const std::span<const ClusterSource> clusters_;
+    const std::span<const Cluster> clusters_;
     ListenerRenderState& listener_;
     ListenerRenderState::SyncScratch& scratch_;
 };

@@ -124,7 +124,7 @@ void PropagationScene::handOver(PropagationScene& background) {
     background.sources = sources;
     background.listeners = listeners;
     background.pairs = pairs;
-    background.clusterSources = clusterSources;
+    background.clusters = clusters;
     background.clusterMembers = clusterMembers;
 
     background.meshes_.takeFrom(meshes_);

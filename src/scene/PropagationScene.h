@@ -11,7 +11,7 @@
 #include "scene/SurfaceMesh.h"
 #include "scene/Tuning.h"
 #include "scene/UpdateSettings.h"
-#include "scene/pairs/ClusterSource.h"
+#include "scene/pairs/Cluster.h"
 
 namespace qeva {
 
@@ -108,7 +108,7 @@ public:
     /// Listener by listener: each has a run, from its `firstPair` on.
     List<PropagationPair*> pairs;
     /// One for each of the pairs.
-    List<ClusterSource> clusterSources;
+    List<Cluster> clusters;
     /// Places in `sources`, cluster by cluster: all members in the order of the pair's own list, by
     /// which their direct sound is told apart, and then those whose reflections are traced.
     List<uint32_t> clusterMembers;
@@ -116,13 +116,12 @@ public:
     List<SourcePathCache> sourcePathCaches;
 
     /// Their places in `sources`.
-    std::span<const uint32_t> members(const ClusterSource& cluster) const {
+    std::span<const uint32_t> members(const Cluster& cluster) const {
         return {clusterMembers.data() + cluster.firstMember, cluster.memberCount};
     }
     /// One whose reflections are traced, each as likely as the others; a single one takes no draw.
     /// The cluster must have members.
-    const PropagationSource& drawMember(const ClusterSource& cluster,
-                                        math::RandomFloats& random) const {
+    const PropagationSource& drawMember(const Cluster& cluster, math::RandomFloats& random) const {
         const uint32_t count = cluster.reflectedCount;
         const uint32_t drawn = count > 1 ? uint32_t(float(count) * random.next()) : 0;
         return sources[clusterMembers[cluster.firstReflected + drawn]];

@@ -71,7 +71,7 @@ struct PropagationSource : PropagationTransducer {
 };
 
 struct PropagationListener : PropagationTransducer {
-    /// The places of its pairs in the scene's `pairs` and `clusterSources`.
+    /// The places of its pairs in the scene's `pairs` and `clusters`.
     auto pairIndices() const { return std::views::iota(firstPair, firstPair + pairCount); }
     /// Whether its pairs can be heard by convolution. None are built for loudspeakers.
     bool getsImpulseResponses() const {

@@ -24,7 +24,7 @@ protected:
 struct DirectRequest {
     const PropagationScene& scene;
     const PropagationListener& listener;
-    const ClusterSource& cluster;
+    const Cluster& cluster;
     /// Gets its record, which is left without bins unless a member has the flag DirectPaths, and
     /// its members' energies.
     PropagationPair& pair;

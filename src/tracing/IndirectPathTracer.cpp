@@ -39,7 +39,7 @@ std::span<const ConnectionTarget> packTargets(const PropagationScene& scene,
                                               bool bidirectional, OpaqueBuffer<>& targets) {
     targets.clear();
     for (const uint32_t pair : listener.pairIndices()) {
-        const ClusterSource& cluster = scene.clusterSources[pair];
+        const Cluster& cluster = scene.clusters[pair];
         if (!(cluster.indirectProbability > 0.0f)) continue;
         const PropagationSource& first = scene.sources[scene.members(cluster)[0]];
         const bool isPlainPoint = cluster.memberCount == 1 && first.isPoint() && !first.dtf;
@@ -111,7 +111,7 @@ template <size_t B>
         PropagationPathVertex<B>* vertices = request.cache->vertices<B>(i);
         uint32_t count = 0;
         walkPath<B, true>(
-            request, scene.drawMember(scene.clusterSources[request.slot], random), random,
+            request, scene.drawMember(scene.clusters[request.slot], random), random,
             [&](const PropagationPath<B>& path) { vertices[count++] = cachedVertex(path); });
         request.cache->vertexCount(i) = count;
     }

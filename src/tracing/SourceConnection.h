@@ -83,7 +83,7 @@ void connectToSource(Junction<B>& junction, const ConnectionTarget& target,
     if (!target.isPlainPoint) {
         const PropagationScene& scene = *junction.request.scene;
         const PropagationSource& source =
-            scene.drawMember(scene.clusterSources[target.pairIndex], random);
+            scene.drawMember(scene.clusters[target.pairIndex], random);
         if (!source.isPoint())
             return connectToSurface<B, Bidirectional>(junction, target, source, random);
         point = source.worldCenter();

@@ -37,7 +37,7 @@ struct HandMadeScene {
         source.soundPower = 1;
         source.renderState = renderer.newSourceRenderState(source.id);
 
-        qeva::ClusterSource& cluster = *scene.clusterSources.addNew();
+        qeva::Cluster& cluster = *scene.clusters.addNew();
         cluster.flags = flags;
         cluster.firstMember = place;
         cluster.memberCount = 1;

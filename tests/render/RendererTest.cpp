@@ -257,7 +257,7 @@ TEST(Renderer, KeepsTheLevelOfASourceThatStartsAfterAJumpAway) {
     for (auto& source : s.scene.sources) source.attenuationMode = qevAudioSourceAttenuation_None;
     s.scene.sources[0].soundPower = 1e-6f;
     s.scene.listeners[0].pairCount = 1;
-    ClusterSource& cluster = s.scene.clusterSources[0];
+    Cluster& cluster = s.scene.clusters[0];
     const auto standAt = [&](float metres) {
         s.scene.listeners[0].localCenter = {0, 0, metres};
         pair.directIR.minDistance = metres;
@@ -491,8 +491,8 @@ TEST(Renderer, HearsASourceOnceWhileItMovesToAnotherPair) {
     // The first pair's source joins the second's.
     s.scene.listeners[0].firstPair = 1;
     s.scene.listeners[0].pairCount = 1;
-    s.scene.clusterSources[1].firstMember = 0;
-    s.scene.clusterSources[1].memberCount = 2;
+    s.scene.clusters[1].firstMember = 0;
+    s.scene.clusters[1].memberCount = 2;
     s.listener().findRenderPair(s.pairs[0])->tailTime = 1;
     s.update();
     for (const float sample : s.play(constant(0.5f))) ASSERT_NEAR(sample / omniY, 1, 0.01f);

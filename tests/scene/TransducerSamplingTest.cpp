@@ -94,13 +94,13 @@ TEST_F(TransducerSampling, AClusterIsTheMeanOfItsMembers) {
     source->transform.translation = {0, 0, -6};
     addSource({0, 0, -6});
     update();
-    ASSERT_EQ(asyncCopy().clusterSources.size(), 1u);
+    ASSERT_EQ(asyncCopy().clusters.size(), 1u);
     PropagationSource& second = asyncCopy().sources[1];
     second.inverseTransform.translation = {0, 0, 8};
 
     const double mean = meanConnection(
         {0, 0, -4}, [&]() -> auto& {
-            return asyncCopy().drawMember(asyncCopy().clusterSources[0], random);
+            return asyncCopy().drawMember(asyncCopy().clusters[0], random);
         });
     EXPECT_NEAR(mean, 0.03906, 0.0004); // (0.25 ÷ 2² + 0.25 ÷ 4²) ÷ 2
 }

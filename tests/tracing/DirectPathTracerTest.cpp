@@ -344,7 +344,7 @@ TEST(DirectPathTracer, AMemberAroundTheListenerLeavesTheOthersTheirDirection) {
     copy.clusterMembers.clear();
     for (uint32_t place : {0, 1}) copy.clusterMembers.addNew(place);
     copy.pairs[0]->sources.addNew(copy.pairs[1]->sources[0]);
-    copy.clusterSources[0].memberCount = 2;
+    copy.clusters[0].memberCount = 2;
     copy.listeners[0].pairCount = 1;
     static_cast<GeometricAudioContext*>(t.context)->traceDirectPaths(t.internal());
 

@@ -42,12 +42,12 @@ bool hasNoReflections(const PropagationPair& pair) {
     return pair.targetIRLength <= pair.baseDelay();
 }
 
-void addClusterSource(const PairUpdate& update, const PropagationPair& pair, float pathTime,
-                      float echoTime) {
+void addCluster(const PairUpdate& update, const PropagationPair& pair, float pathTime,
+                float echoTime) {
     PropagationScene& scene = update.scene;
-    ClusterSource cluster{.hasJumped = update.hasJumped(pair),
-                          .firstMember = scene.clusterMembers.size(),
-                          .memberCount = pair.sources.size()};
+    Cluster cluster{.hasJumped = update.hasJumped(pair),
+                    .firstMember = scene.clusterMembers.size(),
+                    .memberCount = pair.sources.size()};
     for (const PairSource& member : pair.sources) {
         scene.clusterMembers.addNew(member.data->recordIndex);
         const PropagationSource& source = update.recordOf(member);
@@ -72,7 +72,7 @@ void addClusterSource(const PairUpdate& update, const PropagationPair& pair, flo
     if (pair.mode == PropagationPair::Mode::binned && !pair.isFirstUpdate)
         cluster.indirectProbability *= tuning::binnedPathFactor;
     if (cluster.indirectProbability > 0.0f) cluster.weightScale /= cluster.indirectProbability;
-    scene.clusterSources.addNew(cluster);
+    scene.clusters.addNew(cluster);
 }
 
 } // namespace
@@ -80,7 +80,7 @@ void addClusterSource(const PairUpdate& update, const PropagationPair& pair, flo
 void listPairs(const PairUpdate& update, PairPool& pairs, bool searches) {
     PropagationScene& scene = update.scene;
     scene.pairs.clear();
-    scene.clusterSources.clear();
+    scene.clusters.clear();
     scene.clusterMembers.clear();
 
     for (const SceneListenerData* entry : update.listeners.current()) {
@@ -97,7 +97,7 @@ void listPairs(const PairUpdate& update, PairPool& pairs, bool searches) {
                 searches && hasNoReflections(pair)
                     ? std::max(pair.irLength, std::min(echoTime, tuning::searchIRLength))
                     : pair.irLength;
-            addClusterSource(update, pair, pathTime, echoTime);
+            addCluster(update, pair, pathTime, echoTime);
             pair.isFirstUpdate = false;
             longest = std::max(longest, pathTime);
         }

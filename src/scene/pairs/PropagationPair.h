@@ -75,7 +75,7 @@ struct PropagationPair {
     DirectIR directIR;
     /// It died in a light refresh and waits for the next full update.
     bool isPendingRemoval = false;
-    /// Until its cluster source has been built once.
+    /// Until its cluster has been built once.
     bool isFirstUpdate = true;
 
     /// Of its render pair among its listener's, if it has one. The render lock guards it.

@@ -950,7 +950,7 @@ TEST_F(Pairs, DieOnlyInFullUpdates) {
     EXPECT_EQ(livePairs(), 2u);
     // The background still has its pair, with its member.
     EXPECT_EQ(asyncCopy().pairs[0], first);
-    EXPECT_THAT(asyncCopy().members(asyncCopy().clusterSources[0]), ElementsAre(0));
+    EXPECT_THAT(asyncCopy().members(asyncCopy().clusters[0]), ElementsAre(0));
     EXPECT_EQ(pairOf(source).updateCount, 0u);
 
     update();
@@ -1145,7 +1145,7 @@ TEST_F(Pairs, KeepTheirReverberationWhenTheirModeChanges) {
 
 // --- Lists ---
 
-TEST_F(Pairs, HaveClusterSourcesThatSumUpTheirMembers) {
+TEST_F(Pairs, HaveClustersThatSumUpTheirMembers) {
     addCube(20);
     setFlag(qevAudioContextFlag_PartitionedIR | qevAudioContextFlag_AdaptiveIRLength, false);
     addListener()->maxIRLength = 4;
@@ -1162,10 +1162,10 @@ TEST_F(Pairs, HaveClusterSourcesThatSumUpTheirMembers) {
     update();
 
     const PropagationScene& copy = asyncCopy();
-    ASSERT_EQ(copy.clusterSources.size(), 2u);
-    EXPECT_EQ(copy.clusterSources[0].indirectProbability, 0);
-    EXPECT_EQ(copy.clusterSources[0].weightScale, 1);
-    const ClusterSource& cluster = copy.clusterSources[1];
+    ASSERT_EQ(copy.clusters.size(), 2u);
+    EXPECT_EQ(copy.clusters[0].indirectProbability, 0);
+    EXPECT_EQ(copy.clusters[0].weightScale, 1);
+    const Cluster& cluster = copy.clusters[1];
     EXPECT_THAT(copy.members(cluster), ElementsAre(1, 2));
     EXPECT_EQ(cluster.flags, first->flags | second->flags);
     EXPECT_EQ(cluster.soundPower, 3);
@@ -1176,8 +1176,8 @@ TEST_F(Pairs, HaveClusterSourcesThatSumUpTheirMembers) {
 
     // After its first update a binned pair gets a tenth of the paths.
     update();
-    EXPECT_FLOAT_EQ(copy.clusterSources[1].indirectProbability, 0.075f);
-    EXPECT_FLOAT_EQ(copy.clusterSources[1].weightScale, 40 / 3.0f);
+    EXPECT_FLOAT_EQ(copy.clusters[1].indirectProbability, 0.075f);
+    EXPECT_FLOAT_EQ(copy.clusters[1].weightScale, 40 / 3.0f);
 }
 
 TEST_F(Pairs, LimitTheirPathsToWhatWasAudible) {
@@ -1188,7 +1188,7 @@ TEST_F(Pairs, LimitTheirPathsToWhatWasAudible) {
     refreshLightly(0.03f);
     EXPECT_EQ(pairOf(source).irLength, 10);
     update(0.02f);
-    EXPECT_FLOAT_EQ(asyncCopy().clusterSources[0].maxIRLength, 0.55f);
+    EXPECT_FLOAT_EQ(asyncCopy().clusters[0].maxIRLength, 0.55f);
     EXPECT_FLOAT_EQ(asyncCopy().listeners[0].maxIRLength, 0.55f);
 }
 
@@ -1242,7 +1242,7 @@ void checkEachSourceMeetsEachListenerOnce(PairScene& t) {
             ASSERT_EQ(pair.listenerId, listener.id);
             ASSERT_EQ(pair.format.sampleRate, copy.sampleRate);
             ASSERT_FALSE(pair.sources.isEmpty());
-            for (const uint32_t member : copy.members(copy.clusterSources[index])) {
+            for (const uint32_t member : copy.members(copy.clusters[index])) {
                 ++meetings[member];
                 const bool isForced = copy.sources[member].flags & qevAudioSourceFlag_OwnOutput;
                 ASSERT_EQ(pair.isForcedPartitioned, isForced);
