@@ -23,7 +23,8 @@ float Scene::takeSnapshot(const UpdateSettings& live, AudioSceneResultSet* wante
 }
 
 void Scene::chooseQuality() {
-    if (std::exchange(hasReflections, syncCopy.hasReflections()) == hasReflections) return;
+    const bool had = std::exchange(hasReflections, syncCopy.hasReflections());
+    if (had == hasReflections) return;
     if (hasReflections) {
         asyncCopy.quality = reflectionQuality;
         propagationTime = reflectionTime;
