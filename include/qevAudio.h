@@ -109,10 +109,9 @@ QEV_AUDIO_RECORD(qevAudioSerializer, 32, user, 24);
  *     render each sound, and sum them        qevAudio_SpatializeMonoSourceInterleaved
  *     mix in reflections and reverberation   qevAudio_MixInSharedReverbInterleaved
  *
- * Where many sounds start in one block, place them all before you render the first. Otherwise some
- * are heard through walls for a moment. Best place the listener and the sounds between two blocks:
- * one that is rendered meanwhile may hear only some of them moved. At 30 m/s, a sound that rides
- * along beside the listener is then 2 to 5 dB off.
+ * Best place the listener and the sounds between two blocks: one that is rendered meanwhile may hear
+ * only some of them moved. At 30 m/s, a sound that rides along beside the listener is then 2 to 5 dB
+ * off.
  *
  * A new context is dry: the second step returns qevAudioError_ReverbDisabled (2009) until
  * qevAudio_Enable has turned on early reflections or reverberation. And its sounds don't fade with
@@ -1831,10 +1830,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  * allocates when a sound starts. A thread of low priority traces all the time. If you render faster
  * than real time, wait for it with qevAudio_UpdateRoomModelBlockingNonRealTime.
  *
- * A sound that starts is occluded from its first block if all sounds are placed before the first is
- * rendered. Where each is placed just before it is rendered, as in a mixer, that holds only for the
- * first one rendered in a block and for four more that start in it. Further ones begin unoccluded,
- * and glide down over half a second.
+ * A sound that starts is occluded from its first block. If more than five start in one block, and
+ * each is placed just before it is rendered, as in a mixer, the room misses the first block of the
+ * others.
  *
  * A sound that starts on its own, away from those that play, gets its room 40 to 100 ms late, since
  * that has to be traced first. One that is placed in every block, also while it is silent, and

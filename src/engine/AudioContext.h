@@ -60,6 +60,10 @@ public:
     virtual bool destroySource(AudioSource* source) = 0;
     /// Makes it another source, for whatever remembers sources.
     virtual bool resetSource(AudioSource* source) = 0;
+    /// Traces the direct sound of one source alone, from where it is now to the listener of the
+    /// scene's last update. `getSourceDirectIR` then tells of that.
+    virtual void traceSourceDirectIR(const AudioScene& scene, AudioSource& source,
+                                     const AudioListener& listener) = 0;
     virtual bool getSourceDirectIR(const AudioSource* source, const AudioListener* listener,
                                    qevAudioSourceDirectIR* directIR) const = 0;
 

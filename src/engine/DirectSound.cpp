@@ -73,6 +73,22 @@ float GeometricAudioContext::traceDirectEnergy(const PropagationScene& copy,
     return DirectPathTracer::traceEnergy(copy, listener, source, rayCountOf(copy, listener));
 }
 
+void GeometricAudioContext::traceSourceDirectIR(const AudioScene& scene, AudioSource& source,
+                                                const AudioListener& listener) {
+    Scene& internal = *static_cast<const GeometricAudioScene&>(scene).internal;
+    const PropagationScene& copy = internal.syncCopy;
+    const auto id = static_cast<const GeometricAudioListener&>(listener).id;
+    const auto heardBy = std::ranges::find(copy.listeners, id, &PropagationListener::id);
+    if (heardBy == copy.listeners.end() || !hearsDirectSound(copy, *heardBy)) return;
+
+    PropagationSource record;
+    const auto extent =
+        converter_.convertAlone(static_cast<GeometricAudioSource&>(source), copy, record);
+    if (!extent) return;
+    SourceRecords ownRecords(internal.ownDirectIR, directIRLock_);
+    DirectPathTracer::traceSource(copy, *heardBy, record, rayCountOf(copy, *heardBy), ownRecords);
+}
+
 bool GeometricAudioContext::getSourceDirectIR(const AudioSource* anySource,
                                               const AudioListener* anyListener,
                                               qevAudioSourceDirectIR* out) const {

@@ -72,6 +72,8 @@ public:
     Mutex& getMaterialLock() const override { return poolLock_; }
 
     // DirectSound.cpp
+    void traceSourceDirectIR(const AudioScene& scene, AudioSource& source,
+                             const AudioListener& listener) override;
     bool getSourceDirectIR(const AudioSource* source, const AudioListener* listener,
                            qevAudioSourceDirectIR* directIR) const override;
     /// Traces the direct sound of the caller's copy again.

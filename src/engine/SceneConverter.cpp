@@ -104,34 +104,49 @@ void SceneConverter::convertTransducers(const AudioContext* context,
         if (entries.findCurrent(transducer.id)) continue; // listed twice
 
         Record& record = *records.addNew();
-        record.transform = transducer.transform;
-        record.inverseTransform = transducer.transform.inverse();
-        record.localCenter = transducer.centre;
-        record.radius = transducer.radius;
-        // Sums of energy in proportion to it must stay finite.
-        record.weightScale = std::min(transducer.gain * transducer.gain, 1e30f);
-        const Shared<SurfaceMesh> mesh = convertShape(transducer, record);
-        const math::Range<math::Vector4> worldBox = transformBox(
-            record.transform, record.shape
-                                  ? record.shape->bounds
-                                  : PropagationSphere{record.localCenter, record.radius}.bounds());
-        if (!record.inverseTransform.isFinite() || !isFinite(worldBox)) {
+        const auto extent = convertTransducer(transducer, copy, record);
+        if (!extent) {
             records.removeLast();
             continue;
         }
-        if (mesh) copy.keepAlive(mesh);
+        if (extent->mesh) copy.keepAlive(extent->mesh);
 
         Entry& entry = entries.add(transducer.id);
-        entry.worldBox = worldBox;
+        entry.worldBox = extent->worldBox;
         record.efficiency = entry.efficiency;
-        record.velocity = transducer.velocity;
-        record.maxIRLength = transducer.maxIRLength;
-        record.id = transducer.id;
-        record.flags = transducer.flags;
-        record.renderState = transducer.renderState;
-        record.object = handle;
-        convertOwnFields(transducer, copy, record);
     }
+}
+
+template <typename Transducer, typename Record>
+std::optional<SceneConverter::Extent> SceneConverter::convertTransducer(
+    Transducer& from, const PropagationScene& copy, Record& to) {
+    to.transform = from.transform;
+    to.inverseTransform = from.transform.inverse();
+    to.localCenter = from.centre;
+    to.radius = from.radius;
+    // Sums of energy in proportion to it must stay finite.
+    to.weightScale = std::min(from.gain * from.gain, 1e30f);
+    Extent extent;
+    extent.mesh = convertShape(from, to);
+    extent.worldBox = transformBox(
+        to.transform,
+        to.shape ? to.shape->bounds : PropagationSphere{to.localCenter, to.radius}.bounds());
+    if (!to.inverseTransform.isFinite() || !isFinite(extent.worldBox)) return std::nullopt;
+
+    to.velocity = from.velocity;
+    to.maxIRLength = from.maxIRLength;
+    to.id = from.id;
+    to.flags = from.flags;
+    to.renderState = from.renderState;
+    to.object = &from;
+    convertOwnFields(from, copy, to);
+    return extent;
+}
+
+std::optional<SceneConverter::Extent> SceneConverter::convertAlone(GeometricAudioSource& source,
+                                                                   const PropagationScene& copy,
+                                                                   PropagationSource& record) {
+    return convertTransducer(source, copy, record);
 }
 
 /// Returns the mesh that the shape points to, if it does.

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <optional>
+
 #include "engine/HRTFCache.h"
 #include "engine/MeshPreprocessor.h"
 #include "scene/Crossover.h"
@@ -32,6 +34,16 @@ public:
     /// have grown, it allocates only for a new entry, HRTF or directivity.
     void convert(const GeometricAudioScene& scene, bool full);
 
+    /// Where a source or listener lies. Its record is good for as long as the mesh lives.
+    struct Extent {
+        Shared<SurfaceMesh> mesh; ///< null unless its shape is one
+        math::Range<math::Vector4> worldBox;
+    };
+    /// One source as it is now, for the copy that the last update left. Nothing unless its place is
+    /// finite.
+    std::optional<Extent> convertAlone(GeometricAudioSource& source, const PropagationScene& copy,
+                                       PropagationSource& record);
+
     /// Before they are destroyed under the pool lock: gives up their HRTFs and directivities.
     void release(GeometricAudioSource& source);
     void release(GeometricAudioListener& listener);
@@ -41,6 +53,9 @@ private:
     void convertTransducers(const AudioContext* context, const ArrayList<Handle*>& handles,
                             SceneEntries<Entry>& entries, PropagationScene& copy,
                             PropagationScene::List<Record>& records);
+    template <typename Transducer, typename Record>
+    std::optional<Extent> convertTransducer(Transducer& from, const PropagationScene& copy,
+                                            Record& to);
     Shared<SurfaceMesh> convertShape(const AudioTransducer& from, PropagationTransducer& to) const;
     void convertOwnFields(GeometricAudioSource& from, const PropagationScene& copy,
                           PropagationSource& to);

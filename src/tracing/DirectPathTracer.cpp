@@ -126,6 +126,18 @@ public:
         return traceMember(source, nullptr).energy;
     }
 
+    RaySums traceWithOwnRecord(const PropagationSource& source, DirectIR* pair,
+                               OwnDirectIRSink& ownRecords) const {
+        DirectIR& own = ownRecords.scratch;
+        prepare(own);
+        const RaySums sums = traceMember(source, &own);
+        if (pair) pair->merge(own);
+        own.normalize<B, L>();
+        sums.writeTo(own, scene_.unitScale, medium_.inverseSpeed);
+        ownRecords.store(source, listener_, own);
+        return sums;
+    }
+
 private:
     using Bin = FatIRSample<B, L, true>;
 
@@ -148,18 +160,6 @@ private:
         if (count == 1) return;
         pair.directionValid = false;
         pair.forEachReachedBin([&](uint32_t i) { Bin::at(pair.bin(i), 0).energy /= float(count); });
-    }
-
-    RaySums traceWithOwnRecord(const PropagationSource& source, DirectIR* pair,
-                               OwnDirectIRSink& ownRecords) const {
-        DirectIR& own = ownRecords.scratch;
-        prepare(own);
-        const RaySums sums = traceMember(source, &own);
-        if (pair) pair->merge(own);
-        own.normalize<B, L>();
-        sums.writeTo(own, scene_.unitScale, medium_.inverseSpeed);
-        ownRecords.store(source, listener_, own);
-        return sums;
     }
 
     /// Its rays don't depend on who else is in the pair.
@@ -245,6 +245,15 @@ void DirectPathTracer::traceDirectPaths(const DirectRequest& request) {
         request.scene.bandCount(), request.scene.directSHOrder, [&]<size_t B, size_t L>() {
             PairTracer<B, L>(request.scene, request.listener, request.rayCount).trace(request);
         });
+}
+
+void DirectPathTracer::traceSource(const PropagationScene& scene,
+                                   const PropagationListener& listener,
+                                   const PropagationSource& source, uint32_t rayCount,
+                                   OwnDirectIRSink& ownRecords) {
+    dispatchBandsAndOrder(scene.bandCount(), scene.directSHOrder, [&]<size_t B, size_t L>() {
+        PairTracer<B, L>(scene, listener, rayCount).traceWithOwnRecord(source, nullptr, ownRecords);
+    });
 }
 
 float DirectPathTracer::traceEnergy(const PropagationScene& scene,

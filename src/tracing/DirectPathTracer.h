@@ -43,7 +43,12 @@ public:
     /// It allocates only for a record that has never had bins.
     static void traceDirectPaths(const DirectRequest& request);
 
-    /// The energy that this would find of one source, over all bands.
+    /// One source alone, for its own record.
+    static void traceSource(const PropagationScene& scene, const PropagationListener& listener,
+                            const PropagationSource& source, uint32_t rayCount,
+                            OwnDirectIRSink& ownRecords);
+
+    /// The energy that these would find of one source, over all bands.
     static float traceEnergy(const PropagationScene& scene, const PropagationListener& listener,
                              const PropagationSource& source, uint32_t rayCount);
 };

@@ -70,6 +70,24 @@ TEST_F(DirectSound, TheQueryGivesGainsDirectionDelayAndDopplerShift) {
     EXPECT_THAT(Answer(source, listener).gains, Pointwise(FloatNear(1e-6f), answer.gains));
 }
 
+TEST_F(DirectSound, OfOneSourceCanBeTracedWithoutAnUpdate) {
+    addMesh(meshes::quad({-1, -1, -3}, {1, -1, -3}, {1, 1, -3}, {-1, 1, -3}));
+    source->flags &= ~qevAudioSourceFlag_Enabled;
+    update();
+    for (const float z : {-2, -4, 2}) {
+        source->transform.translation = {0, 0, z};
+        context->traceSourceDirectIR(*scene, *source, *listener);
+        const Answer alone(source, listener);
+        EXPECT_EQ(alone.gains[0] > 0, z != -4) << z;
+
+        source->flags |= qevAudioSourceFlag_Enabled;
+        update();
+        EXPECT_EQ(alone.gains, Answer(source, listener).gains) << z;
+        EXPECT_EQ(alone.coefficients, Answer(source, listener).coefficients) << z;
+        source->flags &= ~qevAudioSourceFlag_Enabled;
+    }
+}
+
 TEST_F(DirectSound, ASourceKeepsARecordForEachListenerWhileThatLives) {
     const Answer untraced(source, listener);
     EXPECT_EQ(untraced.result, qevAudioSuccess);

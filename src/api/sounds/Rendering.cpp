@@ -160,7 +160,7 @@ void SoundRendering::updateOcclusion(bool starts) {
     const float metresToSurface = voice.distance() - voice.settings.attenuation.radius;
     const std::optional<float> gain =
         tracing_ && metresToSurface > 0.0f
-            ? context_.traced.occlusionGain(sound_.traced, starts, metresToSurface)
+            ? context_.traced.occlusionGain(sound_.traced, metresToSurface)
             : 1.0f;
     if (gain) voice.setOcclusionGain(*gain, starts);
 }

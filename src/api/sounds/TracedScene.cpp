@@ -158,21 +158,20 @@ bool TracedScene::takeInput(TracedSource& source) {
 
 /// A mixer places each sound just before it renders it, which is after the frame's update. A sound
 /// that is playing can wait for the next one; the first block of a new one would pass through
-/// walls, and miss the room.
+/// walls, and miss the room. When many start at once, the later ones miss the room only.
 qevAudioResult TracedScene::updateForSound(const TracedSource& source, bool starts) {
     if (!frameIsUpdated_) return updateOnceInFrame();
-    if (!starts || !isOutdated(source) || startUpdates_ == kMostStartUpdates)
-        return qevAudioSuccess;
-    ++startUpdates_;
-    return update(0.0f);
+    if (!starts || !isOutdated(source)) return qevAudioSuccess;
+    if (startUpdates_ < kMostStartUpdates) {
+        ++startUpdates_;
+        return update(0.0f);
+    }
+    context->traceSourceDirectIR(*scene, *source.handle, *listener);
+    return qevAudioSuccess;
 }
 
 /// Compares what arrives of the sound with what would arrive in the open.
-std::optional<float> TracedScene::occlusionGain(const TracedSource& source, bool starts,
-                                                float distance) const {
-    // The engine would tell of the voice's earlier sound.
-    if (starts && isOutdated(source)) return std::nullopt;
-
+std::optional<float> TracedScene::occlusionGain(const TracedSource& source, float distance) const {
     float gains[kBands], coefficients[kChannels * kBands];
     qevAudioSourceDirectIR direct{
         gains, std::size(gains), coefficients, std::size(coefficients), 0, 0, 0};

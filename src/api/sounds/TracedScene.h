@@ -95,8 +95,7 @@ public:
     qevAudioResult updateForSound(const TracedSource& source, bool starts);
     /// Which part of a sound's amplitude gets past the geometry, its nearest point being so many
     /// metres away. Nothing while the engine doesn't know.
-    std::optional<float> occlusionGain(const TracedSource& source, bool starts,
-                                       float distance) const;
+    std::optional<float> occlusionGain(const TracedSource& source, float distance) const;
     /// Before the listener is read.
     qevAudioResult updateForRoom();
     void startNextFrame();

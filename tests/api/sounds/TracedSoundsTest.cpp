@@ -135,7 +135,7 @@ TEST(TracedSounds, FollowAWallThatMovesOrGoes) {
     EXPECT_EQ(settled(), open);
 }
 
-TEST(TracedSounds, AreOccludedFromTheirFirstBlockUnlessTooManyStartAtOnce) {
+TEST(TracedSounds, AreOccludedFromTheirFirstBlockHoweverManyStartAtOnce) {
     TracedWorld world(7);
     world.add(world.wall());
     const auto playAt = [&](int sound, float z) {
@@ -149,13 +149,9 @@ TEST(TracedSounds, AreOccludedFromTheirFirstBlockUnlessTooManyStartAtOnce) {
     playAt(1, -1);
     playAt(0, -1);
     qevAudio_ResetAudioSource(world.context, 1);
-    for (int sound = 1; sound <= 4; ++sound) EXPECT_EQ(playAt(sound, -4), 0) << sound;
-    const double untraced = playAt(5, -4);
-    EXPECT_GT(untraced, 0);
-    for (int block = 0; block < 50; ++block) playAt(5, -4);
-    EXPECT_LT(playAt(5, -4), 0.01 * untraced);
+    for (int sound = 1; sound <= 5; ++sound) EXPECT_EQ(playAt(sound, -4), 0) << sound;
 
-    // One that has to wait doesn't take the result for the voice's earlier, occluded sound.
+    // Nor is any taken for the voice's earlier, occluded sound.
     playAt(0, -1);
     playAt(0, -1);
     for (int sound = 1; sound <= 4; ++sound) playAt(sound, -4);
