@@ -44,7 +44,7 @@ Position direction(double azimuth, double elevation) {
 
 std::vector<Arrival> forestArrivals(double seconds) {
     constexpr Bands decayTimes{2.6, 2.4, 2.0, 1.6, 1.1, 0.6};
-    constexpr double start = 0.004, swellTime = 0.03, perSecond = 2500.0;
+    constexpr double start = 0.004, swellTime = 0.03, perSecond = 48000.0;
     Dice dice(0x464F5245);
     std::vector<Arrival> arrivals;
     for (double t = start; t < seconds; t += dice.wait(perSecond)) {
@@ -59,13 +59,14 @@ std::vector<Arrival> forestArrivals(double seconds) {
 
 std::vector<Arrival> garageArrivals(double seconds) {
     constexpr Bands decayTimes{3.2, 3.0, 2.6, 2.1, 1.5, 0.8};
-    constexpr double start = 0.001, swellTime = 0.01, perSecond = 4000.0;
+    constexpr double swellTime = 0.03, perSecond = 24000.0;
     Dice dice(0x47415241);
     std::vector<Arrival> arrivals;
-    for (double t = start; t < seconds; t += dice.wait(perSecond)) {
+    for (double t = 0.0; t < seconds; t += dice.wait(perSecond)) {
         const double azimuth = kTurn * dice.roll();
         const double elevation = std::asin(2.0 * dice.roll() - 1.0);
-        const double swell = 1.0 - std::exp(-t / swellTime);
+        // Small rooms play only the beginning. It is fainter, or they would be too loud.
+        const double swell = 1.0 - 0.5 * std::exp(-t / swellTime);
         arrivals.push_back(
             {t, direction(azimuth, elevation), decay(t, decayTimes, dice.sign() * swell)});
     }

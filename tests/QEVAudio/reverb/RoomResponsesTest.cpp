@@ -1,5 +1,6 @@
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -86,6 +87,19 @@ TEST(RoomResponses, RingAsLongAsTheirPlaces) {
     check(garage, "ParkingGarage", 2.5);
     // No sound comes from the sky above a forest.
     EXPECT_LT(energy(channel(forest, 3)), 0.2 * energy(channel(forest, 1)));
+}
+
+/// The normalised echo density: samples outside the standard deviation, against those of Gaussian
+/// noise, of which 0.3173 lie there. It is 1 where single echoes can't be told apart.
+TEST(RoomResponses, AreDenseFromTheStart) {
+    const auto& [forest, garage] = builtInRoomResponses;
+    for (const Samples& w : {channel(forest, 0), channel(garage, 0)}) {
+        const Samples early(w.begin() + kSampleRate / 50, w.begin() + kSampleRate / 10);
+        const double variance = energy(early) / double(early.size());
+        const auto outside = std::ranges::count_if(
+            early, [&](float sample) { return double(sample) * sample > variance; });
+        EXPECT_NEAR(double(outside) / double(early.size()) / 0.3173, 1.0, 0.15);
+    }
 }
 
 /// A steady sine of the angular frequency ω obeys x[n + 1] + x[n − 1] = 2 cos(ω) x[n].
