@@ -4,7 +4,6 @@
 #include "QEVAudio/signal/Dsp.h"
 
 #include <algorithm>
-#include <numeric>
 
 namespace QevHQ {
 
@@ -19,9 +18,10 @@ constexpr float kLevel = 0.5f;
 
 /// The impulse response of a place like this. Null where nothing sends sound back.
 const OladConv::IRheader* responseOf(const Room& room) {
-    const float reflected = std::accumulate(room.reflectance.begin(), room.reflectance.end(), 0.0f);
+    float reflected = 0.0f;
+    for (int wall = 0; wall < Room::kWalls; ++wall) reflected += room.meanReflectance(wall);
     if (reflected < 0.001f) return nullptr;
-    const float ceiling = room.reflectance[2];
+    const float ceiling = room.meanReflectance(2);
     const bool open = ceiling < 0.05f || room.height > 100.0f;
     return open ? &builtInRoomResponses.s_DenseForest_H24.header
                 : &builtInRoomResponses.s_ParkingGarage_H24.header;

@@ -58,9 +58,12 @@ protected:
 
 TEST_F(ReverbTest, ReverberatesLikeThePlace) {
     constexpr int forest = 109 * 1024, garage = 55 * 1024;
-    Room open = cube(40.0f, 0.97f), almostOpen = open, high = open, furnished = cube(3.0f, 0.9f);
+    Room open = cube(40.0f, 0.97f), almostOpen = open, openByBands = open, noWallsByBands = open;
+    Room high = open, furnished = cube(3.0f, 0.9f);
     open.reflectance[2] = 0.04f;
     almostOpen.reflectance[2] = 0.06f;
+    openByBands.bandReflectance[2].fill(0.0f);
+    for (Room::Bands& bands : noWallsByBands.bandReflectance) bands.fill(0.0001f);
     high.height = 150.0f;
     furnished.width = 8.0f;
     const struct {
@@ -70,9 +73,11 @@ TEST_F(ReverbTest, ReverberatesLikeThePlace) {
     } cases[] = {
         {"closed", cube(40.0f, 0.97f), garage},
         {"open", open, forest},
+        {"open by bands", openByBands, forest},
         {"almost open", almostOpen, garage},
         {"high", high, forest},
         {"without walls", cube(40.0f, 0.0001f), 0},
+        {"without walls by bands", noWallsByBands, 0},
         {"absorbs everything", Room(), 0},
         // 0.16 × 72 m³ ÷ 114 m² ÷ −ln(0.9 ÷ 0.97), less what the air takes, is 1.3 s.
         {"furnished", furnished, 31 * 1024},
