@@ -26,8 +26,8 @@ void NetworkReverberation::process(const float* input, const Room::ReverbParamet
         std::copy(values.begin(), values.end(), &vector[0]);
         return vector;
     };
-    Bands directions[room.directions.size()];
-    std::transform(room.directions.begin(), room.directions.end(), directions, bands);
+    const auto& [w, y, z, x] = room.directions;
+    const Bands directions[] = {bands(w), bands(y), bands(z), bands(x)};
     const float sent = Room::mean(room.level);
     update(bands(room.rt60), bands(room.level) * (sent > 0.0f ? wetLevel / sent : 0.0f),
            directions);
