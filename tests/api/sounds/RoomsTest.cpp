@@ -46,6 +46,24 @@ TEST(BoxRooms, ReverberateLessWithClutter) {
     }
 }
 
+/// In such a field, Y has a third of the energy of W. So the ears, W + Y and W − Y, correlate by
+/// (1 − ⅓) ÷ (1 + ⅓).
+TEST(BoxRooms, ReverberateFromAllSidesInTheNetwork) {
+    PlainWorld world(1024);
+    world.enable(qevAudioEnable_LateReverberation);
+    world.enable(qevAudioEnable_GenericReverberation);
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -2);
+    world.render(0, signals::noise(1024).data());
+    double both = 0, left = 0, right = 0;
+    for (int block = 0; block < 20; ++block) {
+        mixInAlone(world);
+        both += std::inner_product(world.left.begin(), world.left.end(), world.right.begin(), 0.0);
+        left += signals::energy(world.left);
+        right += signals::energy(world.right);
+    }
+    EXPECT_NEAR(both / std::sqrt(left * right), 0.5, 0.1);
+}
+
 /// A box has 6 images of first order and 18 of second. From this place no two arrive together. The
 /// loudest is that of the front wall, at 3.187 m: 128 samples after the direct sound, at 2.272 m.
 TEST(BoxRooms, ReflectAClickAsOftenAsTheBounceCountSays) {
