@@ -109,9 +109,9 @@ QEV_AUDIO_RECORD(qevAudioSerializer, 32, user, 24);
  *     render each sound, and sum them        qevAudio_SpatializeMonoSourceInterleaved
  *     mix in reflections and reverberation   qevAudio_MixInSharedReverbInterleaved
  *
- * Best place the listener and the sounds between two blocks: one that is rendered meanwhile may hear
- * only some of them moved. At 30 m/s, a sound that rides along beside the listener is then 2 to 5 dB
- * off.
+ * Best place the listener and the sounds between two blocks: one that is rendered meanwhile may
+ * hear only some of them moved. At 30 m/s, a sound that rides along beside the listener is then 2
+ * to 5 dB off.
  *
  * A new context is dry: the second step returns qevAudioError_ReverbDisabled (2009) until
  * qevAudio_Enable has turned on early reflections or reverberation. And its sounds don't fade with

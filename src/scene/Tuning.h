@@ -85,7 +85,9 @@ constexpr float jumpIRLength = 1.0f;
 // - HRTFEffect::hasJumpedNear: the room's level of a voice that the host has turned up already,
 // - RoomAnalyzer::isOutOfReach: the dynamic room,
 // - ObservedSpeed::observe: the speed that bears out a Doppler shift,
-// - minPreDelayJump: the travel time of sources that report no velocity.
+// - minPreDelayJump: the travel time of sources that report no velocity,
+// - RenderPair::setPreDelay: the same of those that report one, from 10 ms on,
+// - SyncRenderUpdate.cpp: the speed of a pair whose members part faster than 100 m/s.
 constexpr float leastJump = 3.0f;    ///< metres,
 constexpr float fastestRide = 60.0f; ///< and so many more for each second between them
 
