@@ -86,10 +86,16 @@ void HRTFEffect::process(const float* input, float* left, float* right,
     rendering_ = true;
 }
 
+DistanceAttenuation HRTFEffect::attenuationInRoom() const {
+    DistanceAttenuation attenuation = settings.attenuation;
+    if (settings.host) attenuation.radius = 0.0f;
+    return attenuation;
+}
+
 float HRTFEffect::calculateDistanceFactor(float distance) const {
     if (settings.attenuated) return 1.0f;
-    const float gain =
-        std::lerp(1.0f, settings.attenuation.gain(distance), settings.appliedAttenuation);
+    const float share = settings.host ? settings.host->share : 1.0f;
+    const float gain = std::lerp(1.0f, attenuationInRoom().gain(distance), share);
     return std::min(1.0f / gain, kLargestDistanceFactor);
 }
 
@@ -108,10 +114,9 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
     const auto levelFrom = [&](float distance) {
         return roomLevel * Room::mean(room.calculateSourcePressureLevel(distance, directivity));
     };
-    const float nearby = settings.attenuation.radius + 1.0f;
-    roomSourceLevel_ = levelFrom(distance_);
-    nearbyRoomLevel_ = levelFrom(nearby);
-    nearbyDistanceFactor_ = calculateDistanceFactor(nearby);
+    boxGain_ = levelFrom(distance_) * distanceFactor_;
+    nearbyDistanceFactor_ = calculateDistanceFactor(1.0f);
+    nearbyBoxGain_ = levelFrom(1.0f) * nearbyDistanceFactor_;
 
     const float attenuation = settings.attenuated ? settings.attenuation.gain(distance_) : 1.0f;
     refreshEars(settings.gain * attenuation, offAxisAngle);
@@ -120,7 +125,7 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
     if (reflectionsEnabled_) {
         const float gain = settings.gain * hrtf_.nearFieldGain;
         const auto* forward = settings.directivity ? &rotation_.forward : nullptr;
-        paths = findReflections(offset, {context_, settings.attenuation, gain, forward,
+        paths = findReflections(offset, {context_, attenuationInRoom(), gain, forward,
                                          timeOfArrivalEnabled_, jitterSeed_});
     }
     reflections_.setPaths(paths, distanceFactor_);
@@ -146,15 +151,19 @@ void HRTFEffect::refreshEars(float gain, float offAxisAngle) {
     filter_.setIR(left, hrtf_.delays[0], right, hrtf_.delays[1]);
 }
 
-float HRTFEffect::reverbSendGain() const { return sendGain(roomSourceLevel_, nearbyRoomLevel_); }
+/// However little a host fades a source, the room hears it no louder than from a metre away.
+float HRTFEffect::reverbSendGain() const {
+    if (!settings.host) return sendGain(boxGain_);
+    return sendGain(std::min(boxGain_, nearbyBoxGain_ / settings.host->gain));
+}
 
-float HRTFEffect::tracedSendGain() const { return sendGain(1.0f, 1.0f); }
+float HRTFEffect::tracedSendGain() const {
+    if (!settings.host) return sendGain(distanceFactor_);
+    return sendGain(std::min(distanceFactor_, nearbyDistanceFactor_ / settings.host->gain));
+}
 
-float HRTFEffect::sendGain(float level, float nearbyLevel) const {
-    float gain = level * distanceFactor_;
-    if (settings.hostGain > 0.0f)
-        gain = std::min(gain, nearbyLevel * nearbyDistanceFactor_ / settings.hostGain);
-    return settings.reverbSendLevel * settings.gain * hrtf_.nearFieldGain * gain;
+float HRTFEffect::sendGain(float roomGain) const {
+    return settings.reverbSendLevel * settings.gain * hrtf_.nearFieldGain * roomGain;
 }
 
 float HRTFEffect::overallGain() const { return std::max(earGains_[0], earGains_[1]) / kHeadroom; }

@@ -7,11 +7,19 @@
 #include "QEVAudio/signal/ConvolutionFilter.h"
 
 #include <cstdint>
+#include <optional>
 
 namespace QevHQ {
 
 /// In metres. A source that is farther than this from where it last was has jumped.
 inline constexpr float kJumpDistance = 0.5f;
+
+/// How a host has faded the input with distance. It counts from the source's centre, whatever the
+/// radius.
+struct HostAttenuation {
+    float share = 1.0f; ///< How much of its attenuation it applies, from 0 to 1.
+    float gain = 1.0f;  ///< What it has faded the input to.
+};
 
 /// How an application wants a source to sound. What isn't set for every block has to be handed on
 /// by SoundSettings::applyTo, too.
@@ -23,11 +31,8 @@ struct SourceSettings {
     /// The voice fades with distance. Otherwise the application has already faded the input.
     /// Reflections and reverberation undo that, and fade in their own way.
     bool attenuated = false;
-    /// How much of the distance attenuation the application has applied, from 0 to 1.
-    float appliedAttenuation = 1.0f;
-    /// The gain to which it has faded the input, or 0 when nobody knows. The reverb send is never
-    /// louder than from a metre away, however little the application fades the source.
-    float hostGain = 0.0f;
+    /// How it has, if it tells. Otherwise as `attenuation` says.
+    std::optional<HostAttenuation> host;
 
     float nearFieldDistance = 1.0f; ///< The head shades closer sources more, in metres.
     bool directivity = false;       ///< Sounds like a talker, who faces one way.
@@ -105,8 +110,9 @@ public:
     float calculateSphericalHarmonicProjection(const float* pattern) const;
 
 private:
+    DistanceAttenuation attenuationInRoom() const;
     float calculateDistanceFactor(float distance) const;
-    float sendGain(float level, float nearbyLevel) const;
+    float sendGain(float roomGain) const;
     void refreshDirectAndEarlyReflections();
     void refreshEars(float gain, float offAxisAngle);
 
@@ -126,8 +132,8 @@ private:
     float distance_ = 0.0f;
     bool hasJumpedNear_ = false;
     float distanceFactor_ = 1.0f; // undoes the distance's share in reflections and reverberation
-    float roomSourceLevel_ = 1.0f;
-    float nearbyDistanceFactor_ = 1.0f, nearbyRoomLevel_ = 1.0f; // both from a metre away
+    float boxGain_ = 1.0f;        // the distance's share in the send to the box
+    float nearbyDistanceFactor_ = 1.0f, nearbyBoxGain_ = 1.0f; // both from a metre away
     float earGains_[2] = {};
     HRTFResult hrtf_;
 

@@ -143,12 +143,14 @@ void pan(EffectData& data, const HostPlacement& placement, size_t frames) {
 }
 
 /// The host fades a source less, the lower its spatial blend is. The room undoes just that.
-qevAudioResult setAppliedAttenuation(qevAudioContext_* context, int32_t index, float blend,
-                                     float attenuation) {
+qevAudioResult setHostAttenuation(qevAudioContext_* context, int32_t index, float blend,
+                                  float attenuation) {
     const SoundCall sound(context, index);
     if (sound.refusal()) return sound.refusal();
-    sound->voice.settings.appliedAttenuation = blend;
-    sound->voice.settings.hostGain = std::lerp(1.0f, attenuation, blend);
+    QevHQ::SourceSettings& settings = sound->voice.settings;
+    settings.host.reset();
+    if (!settings.attenuated)
+        settings.host = {blend, std::lerp(1.0f, std::max(0.0f, attenuation), blend)};
     return qevAudioSuccess;
 }
 
@@ -170,7 +172,7 @@ void spatialize(const EffectBlock& block, const EffectData& data, const HostPlac
     }
     XAQ_SetAttenuationRange(voice, near, far);
     XAQ_SetSourceRadius(voice, parameters[Parameter_Radius]);
-    callHeldSound(voice, setAppliedAttenuation, blend, data.hostAttenuation.load());
+    callHeldSound(voice, setHostAttenuation, blend, data.hostAttenuation.load());
     XAQ_SetAudioReverbSendLeveldB(voice, parameters[Parameter_ReverbSend]);
     const auto [position, forward, up] = Pose::ofSource(placement.sourceMatrix);
     XAQ_SetSoundVectors(voice, position.x, position.y, position.z, forward.x, forward.y, forward.z,

@@ -1,6 +1,8 @@
 #include <gmock/gmock.h>
 
+#include <array>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "QEVAudio/hrtf/VolumetricHRTF.h"
@@ -41,6 +43,23 @@ protected:
 
     int voicesInUse() const { return FROM(module, XAQ_CurrentUsedSpatializerInstanceCount)(); }
     qevAudioContext_* context() const { return FROM(module, GetGlobalAudioContext)(); }
+
+    /// Of a steady noise in a box without early reflections, in decibels.
+    double reverberation(std::array<float, 3> box, const std::function<void(Source&)>& prepare) {
+        Bus bus(module, kFrames);
+        bus.set(Room::Parameter_EarlyReflections, 0);
+        bus.set(Room::Parameter_Reverb, 1);
+        for (int axis = 0; axis < 3; ++axis) bus.set(Room::Parameter_RoomX + axis, box[axis]);
+        Source source(module, kFrames);
+        prepare(source);
+        const std::vector<float> noise = signals::noise(kFrames);
+        double room = 0;
+        for (int block = 0; block < 100; ++block) {
+            room += energy(bus.play(std::vector<float>(2 * kFrames), 2));
+            source.play(noise);
+        }
+        return 10 * std::log10(room);
+    }
 
     const Module module;
     const std::vector<float> sound = std::vector<float>(kFrames, 0.5f);
@@ -242,27 +261,32 @@ TEST_F(ModuleTest, HasLessRoomWithALowerSpatialBlend) {
 
 /// With a linear rolloff, Unity fades far sources much less than the engine's own curve does.
 TEST_F(ModuleTest, HearsNoRoomLouderFromAfarWhateverTheRolloff) {
-    const std::vector<float> noise = signals::noise(kFrames);
     const auto roomFrom = [&](float metres, float rolloff, bool engineFades = false) {
-        Bus bus(module, kFrames);
-        bus.set(Room::Parameter_EarlyReflections, 0);
-        bus.set(Room::Parameter_Reverb, 1);
-        Source source(module, kFrames);
-        source.set(Parameter_UseInverseSquare, engineFades);
-        source.place(0, 0, metres);
-        source.hostAttenuation = rolloff;
-        double room = 0;
-        for (int block = 0; block < 100; ++block) {
-            room += energy(bus.play(std::vector<float>(2 * kFrames), 2));
-            source.play(noise);
-        }
-        return 10 * std::log10(room);
+        return reverberation({35, 40, 55}, [&](Source& source) {
+            source.set(Parameter_UseInverseSquare, engineFades);
+            source.place(0, 0, metres);
+            source.hostAttenuation = rolloff;
+        });
     };
     const double near = roomFrom(1, 1);
     for (const float metres : {30, 100, 260})
         EXPECT_NEAR(roomFrom(metres, 1 - metres / 500), near, 0.1) << metres << " m, linear";
     // A logarithmic rolloff is close to the engine's own.
     EXPECT_NEAR(roomFrom(30, 1 / 30.0f) - near, roomFrom(30, 1, true) - roomFrom(1, 1, true), 0.2);
+}
+
+/// Unity fades from the centre, whatever the radius.
+TEST_F(ModuleTest, HearsAsMuchRoomOfVolumetricSources) {
+    for (const float metres : {3, 5, 20}) {
+        const auto roomOf = [&](float radius) {
+            return reverberation({35, 40, 55}, [&](Source& source) {
+                source.set(Parameter_Radius, radius);
+                source.place(0, 0, metres);
+                source.hostAttenuation = 1 / metres;
+            });
+        };
+        EXPECT_NEAR(roomOf(5), roomOf(0), 0.1) << metres;
+    }
 }
 
 TEST_F(ModuleTest, KeepsBadNumbersOfAClipFromTheMixer) {

@@ -183,8 +183,8 @@ qevAudioResult qevAudio_ResetAudioSource(qevAudioContext_* context, int32_t inde
     Sound& sound = *sounds[index];
     sound.voice.reset();
     sound.voice.setOcclusionGain(1.0f);
-    sound.voice.settings.gain = sound.voice.settings.appliedAttenuation = 1.0f;
-    sound.voice.settings.hostGain = 0.0f;
+    sound.voice.settings.gain = 1.0f;
+    sound.voice.settings.host.reset();
     sound.tailSamples = 0;
     return context->traced.reset(sound.traced);
 }
