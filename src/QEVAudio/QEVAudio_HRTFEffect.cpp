@@ -99,6 +99,19 @@ float HRTFEffect::calculateDistanceFactor(float distance) const {
     return std::min(1.0f / gain, kLargestDistanceFactor);
 }
 
+/// In the box, a sound is as loud from everywhere. Outside it fades on, as it does by itself.
+float HRTFEffect::calculateBoxFactor() const {
+    const float inside = std::min(distance_, boxDiagonal_);
+    if (!settings.attenuated) return calculateDistanceFactor(inside);
+
+    // At its end the curve drops from 0.0025 to 0, which would be heard in the box. A range that
+    // ends inside goes on as far again outside.
+    constexpr float end = 0.0025f;
+    DistanceAttenuation attenuation = settings.attenuation;
+    attenuation.rangeMax = std::max(attenuation.rangeMax, 2.0f * boxDiagonal_);
+    return std::max(0.0f, attenuation.gain(distance_) - end) / (attenuation.gain(inside) - end);
+}
+
 void HRTFEffect::refreshDirectAndEarlyReflections() {
     const auto offset = context_.listener.transform(position_, ListenerTransformMode::Offset);
     distance_ = offset.length();
@@ -114,7 +127,8 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
     const auto levelFrom = [&](float distance) {
         return roomLevel * Room::mean(room.calculateSourcePressureLevel(distance, directivity));
     };
-    boxGain_ = levelFrom(distance_) * distanceFactor_;
+    boxDiagonal_ = room.size().length();
+    boxGain_ = levelFrom(distance_) * calculateBoxFactor();
     nearbyDistanceFactor_ = calculateDistanceFactor(1.0f);
     nearbyBoxGain_ = levelFrom(1.0f) * nearbyDistanceFactor_;
 
@@ -151,10 +165,12 @@ void HRTFEffect::refreshEars(float gain, float offAxisAngle) {
     filter_.setIR(left, hrtf_.delays[0], right, hrtf_.delays[1]);
 }
 
-/// However little a host fades a source, the room hears it no louder than from a metre away.
+/// However little a host fades a source, the box hears it no louder than from a metre away. Outside
+/// it fades on: no more is undone than the host would fade it by where the box ends.
 float HRTFEffect::reverbSendGain() const {
     if (!settings.host) return sendGain(boxGain_);
-    return sendGain(std::min(boxGain_, nearbyBoxGain_ / settings.host->gain));
+    const float hostGain = settings.host->gain * std::max(1.0f, distance_ / boxDiagonal_);
+    return sendGain(std::min(boxGain_, nearbyBoxGain_ / std::min(1.0f, hostGain)));
 }
 
 float HRTFEffect::tracedSendGain() const {

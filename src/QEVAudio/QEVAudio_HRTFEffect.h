@@ -112,6 +112,7 @@ public:
 private:
     DistanceAttenuation attenuationInRoom() const;
     float calculateDistanceFactor(float distance) const;
+    float calculateBoxFactor() const;
     float sendGain(float roomGain) const;
     void refreshDirectAndEarlyReflections();
     void refreshEars(float gain, float offAxisAngle);
@@ -132,6 +133,7 @@ private:
     float distance_ = 0.0f;
     bool hasJumpedNear_ = false;
     float distanceFactor_ = 1.0f; // undoes the distance's share in reflections and reverberation
+    float boxDiagonal_ = 1.0f;    // in metres; what is farther away lies outside
     float boxGain_ = 1.0f;        // the distance's share in the send to the box
     float nearbyDistanceFactor_ = 1.0f, nearbyBoxGain_ = 1.0f; // both from a metre away
     float earGains_[2] = {};

@@ -185,6 +185,32 @@ TEST_F(HRTFEffectTest, LevelsFollowTheDistance) {
     EXPECT_FLOAT_EQ(voice.reverbSendGain(), 16.0f / 6 / 3 * context.room.meanLevel());
 }
 
+/// The room's diagonal is 9.9 m long. Its walls are silent, so its level falls with the distance. A
+/// step of 1 % of the way takes 2 % of the level where the curves are steepest.
+TEST_F(HRTFEffectTest, FadesOutOfTheBoxWithoutSteps) {
+    context.room.bandReflectance = {};
+    voice.settings.attenuated = true;
+    const auto sentFrom = [&](float metres) {
+        voice.setPosition({0, 0, metres});
+        render(Signal(kBlock));
+        return metres * voice.reverbSendGain();
+    };
+    for (const float rangeMax : {5.0f, 10.5f, 20.0f, 250.0f}) {
+        SCOPED_TRACE(rangeMax);
+        voice.settings.attenuation = {0.0f, 1.0f, rangeMax};
+        const float inside = sentFrom(2);
+        EXPECT_FLOAT_EQ(sentFrom(9.8f), inside);
+        float last = inside;
+        for (float metres = 9.8f; metres < 260; metres *= 1.01f) {
+            const float sent = sentFrom(metres);
+            ASSERT_LE(sent, 1.0001f * last) << metres;
+            ASSERT_GT(sent, last - 0.025f * inside) << metres;
+            last = sent;
+        }
+        EXPECT_EQ(last, 0.0f);
+    }
+}
+
 TEST_F(HRTFEffectTest, RefreshesInItsFirstBlockAndThenOnRequest) {
     // Without a position the input passes.
     EXPECT_EQ(render(impulseAt(0, 1.0f), false).ears[0], impulseAt(0, 1.0f));

@@ -259,7 +259,8 @@ TEST_F(ModuleTest, HasLessRoomWithALowerSpatialBlend) {
     }
 }
 
-/// With a linear rolloff, Unity fades far sources much less than the engine's own curve does.
+/// With a linear rolloff, Unity fades far sources much less than the engine's own curve does. The
+/// box's diagonal is 76 m long; what is farther away fades on.
 TEST_F(ModuleTest, HearsNoRoomLouderFromAfarWhateverTheRolloff) {
     const auto roomFrom = [&](float metres, float rolloff, bool engineFades = false) {
         return reverberation({35, 40, 55}, [&](Source& source) {
@@ -269,10 +270,28 @@ TEST_F(ModuleTest, HearsNoRoomLouderFromAfarWhateverTheRolloff) {
         });
     };
     const double near = roomFrom(1, 1);
-    for (const float metres : {30, 100, 260})
-        EXPECT_NEAR(roomFrom(metres, 1 - metres / 500), near, 0.1) << metres << " m, linear";
+    const struct {
+        float metres, rolloff, decibels;
+    } cases[] = {{30, 0.94f, 0}, {70, 0.86f, 0}, {100, 0.8f, -1.9f}, {260, 0.48f, -6.4f}};
+    for (const auto& [metres, rolloff, decibels] : cases)
+        EXPECT_NEAR(roomFrom(metres, rolloff), near + decibels, 0.1) << metres << " m, linear";
     // A logarithmic rolloff is close to the engine's own.
     EXPECT_NEAR(roomFrom(30, 1 / 30.0f) - near, roomFrom(30, 1, true) - roomFrom(1, 1, true), 0.2);
+}
+
+/// The living room's diagonal is 7 m long. In there a sound is as loud from everywhere.
+TEST_F(ModuleTest, HearsLittleOfTheWorldInALivingRoom) {
+    const auto roomFrom = [&](float metres, float minDistance) {
+        return reverberation({5, 2.7f, 4}, [&](Source& source) {
+            source.place(0, 0, metres);
+            source.hostAttenuation = minDistance / std::max(minDistance, metres);
+        });
+    };
+    for (const float minDistance : {1, 10}) {
+        EXPECT_NEAR(roomFrom(6, minDistance), roomFrom(3, minDistance), 0.5) << minDistance;
+        // As much as Unity fades it, that is 20 dB · log₁₀(100 ÷ 20).
+        EXPECT_NEAR(roomFrom(100, minDistance), roomFrom(20, minDistance) - 14, 0.1) << minDistance;
+    }
 }
 
 /// Unity fades from the centre, whatever the radius.

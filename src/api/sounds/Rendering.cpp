@@ -168,12 +168,14 @@ void SoundRendering::updateOcclusion(bool starts) {
 /// The send undoes the host's distance attenuation. When a source jumps away, the host takes a
 /// block to ramp its gain down, so the send rises a block later. When one jumps near, the host's
 /// gain is up already, and the send falls at once. All other changes are gradual.
+///
+/// What the engine attenuates has no ramp to wait for. A shot would be over by then.
 Glide SoundRendering::updateRoomLevel(bool starts) {
     const QevHQ::HRTFEffect& voice = sound_.voice;
     const float gain = tracing_ ? voice.tracedSendGain() : voice.reverbSendGain();
     const float gainBefore = std::exchange(sound_.sendGain, gain);
-    const bool firstBlock = sound_.tailSamples <= 0;
-    const float level = firstBlock ? gain : std::min(gain, gainBefore);
+    const bool hostRamps = sound_.tailSamples > 0 && !voice.settings.attenuated;
+    const float level = hostRamps ? std::min(gain, gainBefore) : gain;
     const float levelBefore = std::exchange(sound_.roomLevel, level);
     return {starts || voice.hasJumpedNear() ? level : levelBefore, level};
 }

@@ -414,7 +414,8 @@ TEST(Sounds, RingOnWhenALargerRoomIsEntered) {
 
 /// As from a pool: the voice has played silence elsewhere, until now or until a moment ago.
 TEST(Sounds, StartAtTheirOwnLevelInTheRoom) {
-    const auto shotFrom = [](float lastMetres, uint32_t attenuation, int pausedBlocks) {
+    const auto shotAfter = [](float lastMetres, float metres, uint32_t attenuation,
+                              int pausedBlocks) {
         SoundWorld world;
         world.enable(qevAudioEnable_LateReverberation);
         qevAudio_SetAudioSourceAttenuationMode(world.context, 0, attenuation, 1);
@@ -423,17 +424,18 @@ TEST(Sounds, StartAtTheirOwnLevelInTheRoom) {
         qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -lastMetres);
         for (int block = 0; block < 5; ++block) sharedReverbOf(world, std::vector<float>(1024));
         for (int block = 0; block < pausedBlocks; ++block) world.mixIn();
-        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -30);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, 0, -metres);
         float sum = energy(sharedReverbOf(world, shot));
         for (int block = 0; block < 20; ++block)
             sum += energy(sharedReverbOf(world, std::vector<float>(1024)));
         return sum;
     };
     constexpr uint32_t byEngine = qevAudioSoundAttenuation_Distance;
-    EXPECT_NEAR(shotFrom(1, byEngine, 0) / shotFrom(30, byEngine, 0), 1, 0.01);
+    EXPECT_NEAR(shotAfter(1, 30, byEngine, 0) / shotAfter(30, 30, byEngine, 0), 1, 0.01);
+    EXPECT_NEAR(shotAfter(100, 3, byEngine, 0) / shotAfter(3, 3, byEngine, 0), 1, 0.01);
     // The send undoes the host's attenuation, and is much higher for the far place.
     constexpr uint32_t byHost = qevAudioSoundAttenuation_None;
-    EXPECT_NEAR(shotFrom(1, byHost, 5) / shotFrom(30, byHost, 5), 1, 0.01);
+    EXPECT_NEAR(shotAfter(1, 30, byHost, 5) / shotAfter(30, 30, byHost, 5), 1, 0.01);
 }
 
 /// Its level may not change in steps.
