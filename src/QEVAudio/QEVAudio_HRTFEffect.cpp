@@ -173,9 +173,13 @@ float HRTFEffect::reverbSendGain() const {
     return sendGain(std::min(boxGain_, nearbyBoxGain_ / std::min(1.0f, hostGain)));
 }
 
+/// In a traced room, direct sound and room are in proportion: the farther the host lets a source
+/// keep its full level, the louder it is.
 float HRTFEffect::tracedSendGain() const {
     if (!settings.host) return sendGain(distanceFactor_);
-    return sendGain(std::min(distanceFactor_, nearbyDistanceFactor_ / settings.host->gain));
+    const float loudness = std::max(1.0f, settings.host->minDistance);
+    return sendGain(
+        std::min(distanceFactor_, nearbyDistanceFactor_ * loudness / settings.host->gain));
 }
 
 float HRTFEffect::sendGain(float roomGain) const {

@@ -17,8 +17,9 @@ inline constexpr float kJumpDistance = 0.5f;
 /// How a host has faded the input with distance. It counts from the source's centre, whatever the
 /// radius.
 struct HostAttenuation {
-    float share = 1.0f; ///< How much of its attenuation it applies, from 0 to 1.
-    float gain = 1.0f;  ///< What it has faded the input to.
+    float share = 1.0f;       ///< How much of its attenuation it applies, from 0 to 1.
+    float gain = 1.0f;        ///< What it has faded the input to.
+    float minDistance = 1.0f; ///< It fades nothing up to here, in metres. A loud source has more.
 };
 
 /// How an application wants a source to sound. What isn't set for every block has to be handed on

@@ -143,6 +143,31 @@ TEST_F(ModuleGeometry, RingsOnAfterAScriptsStream) {
     EXPECT_GT(room, 0);
 }
 
+/// Up to its Min Distance, Unity lets a source keep its full level.
+TEST_F(ModuleGeometry, RingsInProportionToTheSound) {
+    Bus bus(module, kFrames);
+    Source(module, kFrames).play(click()); // makes the context
+    add(meshes::box({-4, -1.5f, -5}, {4, 1.5f, 5}));
+    const std::vector<float> noise = signals::noise(kFrames), silence(kFrames);
+    const auto roomOf = [&](float minDistance) {
+        Source source(module, kFrames);
+        source.place(0, 0, 4);
+        source.spatializer.minDistance = minDistance;
+        source.hostAttenuation = minDistance / 4;
+        double direct = 0, room = 0;
+        for (int block = 0; block < 60; ++block) {
+            if (block % 5 == 0)
+                FROM(module, qevAudio_UpdateRoomModelBlockingNonRealTime)(context(), 0.05f);
+            const double sound = energy(source.play(noise)), reflected = energy(bus.play(silence));
+            if (block < 30) continue;
+            direct += sound;
+            room += reflected;
+        }
+        return 10 * std::log10(room / direct);
+    };
+    EXPECT_NEAR(roomOf(4), roomOf(1), 1.5);
+}
+
 TEST_F(ModuleGeometry, StaysWhenTheHostChangesItsBlockLength) {
     qevAudioContext_* const before = context();
     qevAudioMaterial material;
