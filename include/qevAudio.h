@@ -300,8 +300,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetSourceDirectivityEnabled(qevAudioContex
 enum {
     /* The application has already attenuated the input. The reverb send undoes that as if it had
      * followed qevAudio_SetAudioSourceRange: the default box lies 10 dB above a sound from 10 m
-     * away, and 30 dB above one from 100 m, however that was attenuated. If you can, let the engine
-     * attenuate: then far sounds are no louder in the box than near ones. */
+     * away or more, however that was attenuated. If you can, let the engine attenuate: then far
+     * sounds are no louder in the box than near ones. */
     qevAudioSoundAttenuation_None = 0,
     /* The engine attenuates it, as qevAudio_SetAudioSourceRange says: with the default range by
      * 4 dB at 1 m, and by 24 dB at 10 m. */
@@ -325,7 +325,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceAttenuationMode(qevAudioCont
  *
  * The late reverberation of a box fades less, and goes on beyond the range: from 1 to 10 m it falls
  * by 3 dB in a small room, and by up to 19 dB in a hall. Turn it down with
- * qevAudio_SetAudioReverbSendLevel.
+ * qevAudio_SetAudioReverbSendLevel. From farther away than the box's diagonal it fades as the sound
+ * does, and is silent from `rangeMax` or twice the diagonal, whichever is farther.
  *
  * A traced room fades faster beyond `rangeMin`: if that is 10 m, by 21 dB up to 25 m, where the
  * sound itself loses 5 dB. So make a sound louder by the `scale` of its attenuation, and not by
