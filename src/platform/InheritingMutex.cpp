@@ -3,8 +3,6 @@
 #include <emmintrin.h>
 #include <sched.h>
 
-#include <cerrno>
-
 #include "platform/Thread.h"
 
 namespace qeva {
@@ -13,12 +11,13 @@ namespace {
 
 #ifdef __SANITIZE_THREAD__
 /// From mere tries, the thread sanitizer doesn't learn the order of locks, and finds no dead-locks.
-constexpr int spins = 0, mostNaps = 0;
+constexpr int spins = 0;
+constexpr Time longestNaps{0};
 #else
 /// These take about a microsecond. Most holders need no longer, and a nap takes 70.
 constexpr int spins = 50;
-/// So many naps take 7 ms, and longer on a busy machine.
-constexpr int mostNaps = 100;
+/// By the clock, since on a busy machine a single nap may take milliseconds.
+constexpr Time longestNaps{3'000'000};
 #endif
 constexpr Time nap{20'000};
 
@@ -46,16 +45,14 @@ InheritingMutex::InheritingMutex(int type) {
 /// up, which takes many blocks on a busy machine, all others wait, and the audio thread with them.
 /// So ordinary threads queue only when they would starve, beside one that takes it again at once.
 int InheritingMutex::lock() {
-    for (int tries = 0; tries < spins + mostNaps; ++tries) {
-        const int error = pthread_mutex_trylock(&mutex_);
-        if (error != EBUSY) return error;
-        if (tries < spins) {
-            _mm_pause();
-        } else if (isRealTimeThread()) {
-            break;
-        } else {
-            Thread::sleep(nap);
-        }
+    for (int tries = 0; tries < spins; ++tries) {
+        if (tryLock()) return 0;
+        _mm_pause();
+    }
+    const Time start = Time::getCurrent();
+    while (!isRealTimeThread() && Time::getCurrent() - start < longestNaps) {
+        Thread::sleep(nap);
+        if (tryLock()) return 0;
     }
     return pthread_mutex_lock(&mutex_);
 }
