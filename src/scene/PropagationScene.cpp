@@ -19,6 +19,7 @@ PropagationScene::PropagationScene(const SceneConstants& constants, const Update
 
 bool PropagationScene::hasReflections() const {
     return settings.has(qevAudioContextFlag_IndirectPaths) &&
+           (hasRayFunctions() || !objects_.isEmpty()) &&
            std::ranges::any_of(listeners,
                                [](const PropagationListener& listener) {
                                    return listener.flags & qevAudioListenerFlag_IndirectPaths &&

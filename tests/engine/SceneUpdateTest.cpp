@@ -84,13 +84,20 @@ TEST(SceneUpdate, GivesEachHalfItsOwnBudget) {
 
 /// While nothing is reflected, a higher one lets more sounds be convolved.
 TEST(SceneUpdate, ReflectionsReturnAtTheQualityThatTheyHad) {
+    qevAudioSceneConfiguration ownRays{};
+    ownRays.traceRayFirstHit = ownRays.traceRayAnyHit = [](auto*, qevAudioRay*) {};
+    ownRays.getRayMaterial = [](auto*) -> qevAudioMaterial { return nullptr; };
     struct Room : TestScene {
+        using TestScene::TestScene;
         GeometricAudioSource* source = addSource({1, 0, 0});
         GeometricAudioListener* listener = addListener();
+        qevAudioObject walls = addMesh(meshes::box({-5, -5, -5}, {5, 5, 5}));
     };
+    const auto toggleSource = [](Room& t) { t.source->flags ^= qevAudioSourceFlag_Enabled; };
     const struct {
         const char* without;
         void (*toggle)(Room&);
+        const qevAudioSceneConfiguration* rays = nullptr;
     } cases[] = {
         {"the context's flag",
          [](Room& t) {
@@ -100,9 +107,12 @@ TEST(SceneUpdate, ReflectionsReturnAtTheQualityThatTheyHad) {
         {"the listener's",
          [](Room& t) { t.listener->flags ^= qevAudioListenerFlag_IndirectPaths; }},
         {"the source's", [](Room& t) { t.source->flags ^= qevAudioSourceFlag_IndirectPaths; }},
-        {"a source", [](Room& t) { t.source->flags ^= qevAudioSourceFlag_Enabled; }}};
-    for (const auto& [without, toggle] : cases) {
-        Room t;
+        {"walls", [](Room& t) { t.walls->flags ^= qevAudioObjectFlag_Enabled; }},
+        {"a source", toggleSource},
+        {"a source, in a scene without objects", toggleSource, &ownRays}};
+    for (const auto& [without, toggle, rays] : cases) {
+        Room t(TestScene::repeatable(), rays);
+        if (rays) t.walls->flags = 0;
         t.setFlag(qevAudioContextFlag_AdaptiveQuality, true);
         t.update();
         t.asyncCopy().quality = 0.2f;
