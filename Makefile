@@ -43,8 +43,8 @@ build-bench:
 
 clang: BUILD := build/clang
 clang:
-	@$(call install,$(BUILD_PACKAGES) clang-16)
-	@CC=clang-16 CXX=clang++-16 $(CONFIGURE) -DQEV_TESTS=OFF -DQEV_BENCHMARKS=OFF
+	@$(call install,$(BUILD_PACKAGES) clang-19)
+	@CC=clang-19 CXX=clang++-19 $(CONFIGURE) -DQEV_TESTS=OFF -DQEV_BENCHMARKS=OFF
 	@cmake --build $(BUILD) --target AudioPluginHalvet
 
 format:
