@@ -99,17 +99,17 @@ float HRTFEffect::calculateDistanceFactor(float distance) const {
     return std::min(1.0f / gain, kLargestDistanceFactor);
 }
 
-/// In the box, a sound is as loud from everywhere. Outside it fades on, as it does by itself.
+/// In the box, a sound is as loud from everywhere. Outside it fades as the host has faded it, or
+/// else by 6 dB with each doubling of the distance: its own curve may be steep, and would make far
+/// sounds swell and fade as the walls of a dynamic box move.
 float HRTFEffect::calculateBoxFactor() const {
-    const float inside = std::min(distance_, boxDiagonal_);
-    if (!settings.attenuated) return calculateDistanceFactor(inside);
+    if (settings.host) return calculateDistanceFactor(std::min(distance_, boxDiagonal_));
 
-    // At its end the curve drops from 0.0025 to 0, which would be heard in the box. A range that
-    // ends inside goes on as far again outside.
-    constexpr float end = 0.0025f;
-    DistanceAttenuation attenuation = settings.attenuation;
-    attenuation.rangeMax = std::max(attenuation.rangeMax, 2.0f * boxDiagonal_);
-    return std::max(0.0f, attenuation.gain(distance_) - end) / (attenuation.gain(inside) - end);
+    const auto& [radius, rangeMin, rangeMax] = settings.attenuation;
+    const float distance = distance_ - radius;
+    const float full = std::max(rangeMin, boxDiagonal_), end = std::max(rangeMax, boxDiagonal_);
+    const float outside = full / distance * std::clamp(2.0f - distance / end, 0.0f, 1.0f);
+    return distanceFactor_ * (distance > full ? outside : 1.0f);
 }
 
 void HRTFEffect::refreshDirectAndEarlyReflections() {

@@ -186,28 +186,38 @@ TEST_F(HRTFEffectTest, LevelsFollowTheDistance) {
 }
 
 /// The room's diagonal is 9.9 m long. Its walls are silent, so its level falls with the distance. A
-/// step of 1 % of the way takes 2 % of the level where the curves are steepest.
+/// step of 1 % of the way takes 2 % of the level at most, however steep the sound's own curve is.
 TEST_F(HRTFEffectTest, FadesOutOfTheBoxWithoutSteps) {
     context.room.bandReflectance = {};
     voice.settings.attenuated = true;
-    const auto sentFrom = [&](float metres) {
-        voice.setPosition({0, 0, metres});
-        render(Signal(kBlock));
-        return metres * voice.reverbSendGain();
-    };
-    for (const float rangeMax : {5.0f, 10.5f, 20.0f, 250.0f}) {
-        SCOPED_TRACE(rangeMax);
-        voice.settings.attenuation = {0.0f, 1.0f, rangeMax};
+    const DistanceAttenuation cases[] = {
+        {0, 1, 5}, {0, 1, 10.5f}, {0, 1, 250}, {0, 9.5f, 50}, {20, 1, 50}};
+    for (const auto& attenuation : cases) {
+        SCOPED_TRACE(testing::Message() << attenuation.radius << ' ' << attenuation.rangeMax);
+        voice.settings.attenuation = attenuation;
+        const auto sentFrom = [&](float metresToSurface) {
+            const float metres = attenuation.radius + metresToSurface;
+            voice.setPosition({0, 0, metres});
+            render(Signal(kBlock));
+            return metres * voice.reverbSendGain();
+        };
         const float inside = sentFrom(2);
         EXPECT_FLOAT_EQ(sentFrom(9.8f), inside);
         float last = inside;
-        for (float metres = 9.8f; metres < 260; metres *= 1.01f) {
+        for (float metres = 9.8f; metres < 510; metres *= 1.01f) {
             const float sent = sentFrom(metres);
             ASSERT_LE(sent, 1.0001f * last) << metres;
             ASSERT_GT(sent, last - 0.025f * inside) << metres;
             last = sent;
         }
         EXPECT_EQ(last, 0.0f);
+
+        // An application that fades the input by the same curve hears the same.
+        const float end = 0.9f * attenuation.rangeMax;
+        const float byEngine = sentFrom(end);
+        voice.settings.attenuated = false;
+        EXPECT_NEAR(sentFrom(end) * attenuation.gain(attenuation.radius + end) / byEngine, 1, 1e-4);
+        voice.settings.attenuated = true;
     }
 }
 
