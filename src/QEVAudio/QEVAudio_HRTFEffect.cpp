@@ -174,10 +174,11 @@ float HRTFEffect::reverbSendGain() const {
 }
 
 /// In a traced room, direct sound and room are in proportion: the farther the host lets a source
-/// keep its full level, the louder it is.
+/// keep its full level, the louder it is. But what should be heard from everywhere has a minimum
+/// distance of hundreds of metres, and the room would get ever louder as one walks away from it.
 float HRTFEffect::tracedSendGain() const {
     if (!settings.host) return sendGain(distanceFactor_);
-    const float loudness = std::max(1.0f, settings.host->minDistance);
+    const float loudness = std::clamp(settings.host->minDistance, 1.0f, 10.0f);
     return sendGain(
         std::min(distanceFactor_, nearbyDistanceFactor_ * loudness / settings.host->gain));
 }

@@ -221,6 +221,20 @@ TEST_F(HRTFEffectTest, FadesOutOfTheBoxWithoutSteps) {
     }
 }
 
+/// 500 m is for what should be heard from everywhere.
+TEST_F(HRTFEffectTest, IsNoLouderInATracedRoomWithAHugeMinimumDistance) {
+    voice.settings.attenuation = {};
+    voice.setPosition({0, 0, 40});
+    const auto heardWith = [&](float minDistance) {
+        const float gain = std::min(1.0f, minDistance / 40);
+        voice.settings.host = {1.0f, gain, minDistance};
+        render(Signal(kBlock));
+        return gain * voice.tracedSendGain();
+    };
+    EXPECT_NEAR(heardWith(10) / heardWith(1), 10, 0.2);
+    EXPECT_FLOAT_EQ(heardWith(500), heardWith(10));
+}
+
 TEST_F(HRTFEffectTest, RefreshesInItsFirstBlockAndThenOnRequest) {
     // Without a position the input passes.
     EXPECT_EQ(render(impulseAt(0, 1.0f), false).ears[0], impulseAt(0, 1.0f));
