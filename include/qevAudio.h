@@ -326,7 +326,7 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceAttenuationMode(qevAudioCont
  * The late reverberation of a box fades less, and goes on beyond the range: from 1 to 10 m it falls
  * by 3 dB in a small room, and by up to 19 dB in a hall. Turn it down with
  * qevAudio_SetAudioReverbSendLevel. Beyond the box's diagonal or `rangeMin`, whichever is farther,
- * it falls by 6 dB with each doubling of the distance. It ends at twice that or twice `rangeMax`.
+ * it falls by 6 dB with each doubling of the distance, and beyond `rangeMax` by 12 dB.
  *
  * A traced room fades faster beyond `rangeMin`: if that is 10 m, by 21 dB up to 25 m, where the
  * sound itself loses 5 dB. So make a sound louder by the `scale` of its attenuation, and not by

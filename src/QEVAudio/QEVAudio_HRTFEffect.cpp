@@ -100,15 +100,15 @@ float HRTFEffect::calculateDistanceFactor(float distance) const {
 }
 
 /// In the box, a sound is as loud from everywhere. Outside it fades as the host has faded it, or
-/// else by 6 dB with each doubling of the distance: its own curve may be steep, and would make far
-/// sounds swell and fade as the walls of a dynamic box move.
+/// else by 6 dB with each doubling of the distance, and by 12 dB beyond its range. Its own curve
+/// may be steep, and ends: far sounds would come and go as the walls of a dynamic box move.
 float HRTFEffect::calculateBoxFactor() const {
     if (settings.host) return calculateDistanceFactor(std::min(distance_, boxDiagonal_));
 
     const auto& [radius, rangeMin, rangeMax] = settings.attenuation;
     const float distance = distance_ - radius;
     const float full = std::max(rangeMin, boxDiagonal_), end = std::max(rangeMax, boxDiagonal_);
-    const float outside = full / distance * std::clamp(2.0f - distance / end, 0.0f, 1.0f);
+    const float outside = full / distance * std::min(1.0f, end / distance);
     return distanceFactor_ * (distance > full ? outside : 1.0f);
 }
 

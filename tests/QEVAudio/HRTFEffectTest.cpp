@@ -210,7 +210,7 @@ TEST_F(HRTFEffectTest, FadesOutOfTheBoxWithoutSteps) {
             ASSERT_GT(sent, last - 0.025f * inside) << metres;
             last = sent;
         }
-        EXPECT_EQ(last, 0.0f);
+        EXPECT_LT(last, 0.01f * inside);
 
         // An application that fades the input by the same curve hears the same.
         const float end = 0.9f * attenuation.rangeMax;
@@ -219,6 +219,21 @@ TEST_F(HRTFEffectTest, FadesOutOfTheBoxWithoutSteps) {
         EXPECT_NEAR(sentFrom(end) * attenuation.gain(attenuation.radius + end) / byEngine, 1, 1e-4);
         voice.settings.attenuated = true;
     }
+}
+
+/// A player who stands still may be in a box twice as large a second later.
+TEST_F(HRTFEffectTest, KeepsWhatIsFarBeyondItsRangeWhileTheBoxChanges) {
+    context.room.bandReflectance = {};
+    voice.settings.attenuated = true;
+    voice.settings.attenuation = {0, 1, 20};
+    voice.setPosition({0, 0, 60});
+    const auto sentInto = [&](float depth) {
+        context.room.depth = depth;
+        context.room.dirty = true;
+        render(Signal(kBlock));
+        return voice.reverbSendGain();
+    };
+    EXPECT_GT(sentInto(20) / sentInto(40), 0.25f);
 }
 
 /// 500 m is for what should be heard from everywhere.
