@@ -121,7 +121,10 @@ TEST(SceneUpdate, ReflectionsReturnAtTheQualityThatTheyHad) {
         toggle(t);
         t.update();
         EXPECT_FLOAT_EQ(t.asyncCopy().quality, 0.2f) << without << ": it goes on from there";
-        for (int i = 0; i < 20; ++i) t.update();
+        for (int i = 0; i < 20; ++i) {
+            t.internal().propagationTime = t.internal().renderTime = 0.001f; // however busy it is
+            t.update();
+        }
         EXPECT_GT(t.asyncCopy().quality, 0.3f) << without;
         toggle(t);
         t.internal().renderTime = 0.0f;

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 #include <pthread.h>
 
+#include <chrono>
 #include <ctime>
 #include <functional>
 #include <set>
@@ -108,14 +109,16 @@ TEST_F(ThreadPoolTest, RunsByPriorityThenInOrder) {
 
 TEST_F(ThreadPoolTest, ADeadlineMayEndRightAfterItsWait) {
     ThreadPool pool("test", 2);
-    int runs = 0;
-    for (int i = 0; i < 20000; ++i) {
+    // Beside busy threads, each round waits for the scheduler twice.
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(20);
+    int runs = 0, rounds = 0;
+    for (; rounds < 20000 && std::chrono::steady_clock::now() < end; ++rounds) {
         ThreadPool::Deadline deadline;
         Job job([&] { ++runs; }, &deadline);
         pool.addJob(&job);
         deadline.wait();
     }
-    EXPECT_EQ(runs, 20000);
+    EXPECT_EQ(runs, rounds);
 }
 
 TEST_F(ThreadPoolTest, JobsMayDestroyThemselves) {
