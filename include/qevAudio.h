@@ -338,10 +338,13 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRange(qevAudioContext_* cont
 
 /* A source with a radius is volumetric: it is heard from a wider angle. By default 0.
  *
- * Footsteps and impacts need 5 to 10 cm, and at least the `maxError` of a simplified mesh. Without
- * a radius they are occluded, and so silent, as soon as their point lies a millimetre behind the
- * surface. So is a sound inside a closed mesh, such as a radio at the centre of its own model: give
- * it a radius that encloses the mesh, or leave the mesh out. */
+ * Footsteps need none, but for a simplified mesh, where they need its `maxError`: what lies less
+ * than 5 cm below the ground is heard as if it lay on it. So a lamp that hangs this close under a
+ * floor without thickness is heard above it, too.
+ *
+ * Impacts need 5 to 10 cm: a point is occluded, and so silent, as soon as it lies a millimetre
+ * behind a wall. So is a sound inside a closed mesh, such as a radio at the centre of its own
+ * model: give it a radius that encloses the mesh, or leave the mesh out. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetAudioSourceRadius(qevAudioContext_* context, int32_t sound,
                                                            float radius);
 QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceRadius(qevAudioContext_* context, int32_t sound,
@@ -361,7 +364,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioReverbSendLevel(qevAudioContext_* 
  *
  * 0 turns the near field off. That is right for the player's own voice or gun, which would
  * otherwise fall silent on one ear as the head moves, and for a sound whose radius the listener may
- * enter, which would lose its room. */
+ * enter, which would lose its room. Place the player's own sounds at the listener: a muzzle may be
+ * in a wall. */
 QEV_AUDIO_API qevAudioResult qevAudio_SetNearFieldDistance(qevAudioContext_* context, int32_t sound,
                                                            float distance);
 
@@ -1306,8 +1310,9 @@ QEV_AUDIO_API qevAudioResult qevAudio_SourceGetPropertyfv(qevAudioSource source,
                                                           float* values);
 
 enum {
-    /* At least 0; by default a point. Footsteps, impacts and sounds inside a mesh need one, or they
-     * may be silent: see qevAudio_SetAudioSourceRadius. */
+    /* At least 0; by default a point, which is silent as soon as it lies a millimetre behind a
+     * surface. So footsteps and impacts need 5 to 10 cm, and a sound inside a closed mesh needs a
+     * radius that encloses the mesh. */
     qevAudioSourceProperty_Radius = 2,
     qevAudioSourceProperty_Diameter = 3,
     /* 5 and 9 are kept for the application and have no effect. */
@@ -1676,8 +1681,8 @@ QEV_AUDIO_RECORD(qevAudioMesh, 80, groupCount, 72);
 
 /* Welds vertices that lie within 1 mm (or `maxError`, if that is less) of each other, and removes
  * the detail that sound doesn't need. The borders between materials stay. Surfaces move a little,
- * which can open a sealed building where they only touched. It also silences footsteps, half of
- * them on hilly ground, unless they have a radius of at least `maxError`. */
+ * which can open a sealed building where they only touched. It also silences many footsteps on
+ * hilly ground, unless they have a radius of at least `maxError`. */
 enum { qevAudioMeshSimplificationFlag_Simplify = 0x1 };
 
 typedef struct qevAudioMeshSimplificationParameters {
@@ -1818,8 +1823,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_HRTFReadFileDat(qevAudioHRTF hrtf, const c
  *
  * Occlusion is one gain for all frequencies. It works whatever the features are, but not in the two
  * boxes of qevAudio_SetReflectionModel. There is no diffraction, so a wall without transmission
- * cuts the direct sound wholly. So do the ground under a footstep and the model around a radio,
- * unless the sound has a radius: see qevAudio_SetAudioSourceRadius.
+ * cuts the direct sound wholly. So does the model around a radio, unless the sound has a radius:
+ * see qevAudio_SetAudioSourceRadius.
  *
  * The traced room plays whole, reflections and reverberation, while early reflections or either
  * reverberation is on. It is about as loud as the feedback network of a like box, and 15 to 20 dB

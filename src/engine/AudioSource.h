@@ -20,6 +20,8 @@ struct AudioSource : AudioTransducer {
     /// Sound begins to fade at the first distance and is gone at the second; scene units.
     float rangeMin = 0.0f;
     float rangeMax = FLT_MAX;
+    /// In metres. When it lies less deep than this in the ground, it is heard as if it lay on it.
+    float maxBurialDepth = 0.0f;
     uint32_t attenuationMode = qevAudioSourceAttenuation_Natural;
     qevAudioAttenuationCurve attenuationCurve = nullptr;
 

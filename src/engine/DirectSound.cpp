@@ -85,6 +85,7 @@ void GeometricAudioContext::traceSourceDirectIR(const AudioScene& scene, AudioSo
     const auto extent =
         converter_.convertAlone(static_cast<GeometricAudioSource&>(source), copy, record);
     if (!extent) return;
+    copy.liftOntoGround(record);
     SourceRecords ownRecords(internal.ownDirectIR, directIRLock_);
     DirectPathTracer::traceSource(copy, *heardBy, record, rayCountOf(copy, *heardBy), ownRecords);
 }

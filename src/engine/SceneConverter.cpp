@@ -183,6 +183,7 @@ void SceneConverter::convertOwnFields(GeometricAudioSource& from, const Propagat
     to.soundCount = from.soundCount;
     to.rangeMin = from.rangeMin;
     to.rangeMax = from.rangeMax;
+    to.maxBurialDepth = from.maxBurialDepth;
     to.attenuationMode = from.attenuationMode;
     to.attenuationCurve = from.attenuationCurve;
 }

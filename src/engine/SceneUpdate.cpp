@@ -60,6 +60,7 @@ void GeometricAudioContext::updateSceneSync(Scene& scene, float dt, bool full) {
     PropagationScene& copy = scene.syncCopy;
 
     copy.updateTree();
+    for (PropagationSource& source : copy.sources) copy.liftOntoGround(source);
     copy.quality = adaptQuality(settings, copy.quality, scene.syncTime,
                                 settings.syncTimeBudget * settings.timeBudgetFraction);
     scene.pairs.update({copy, scene.sourceEntries, scene.listenerEntries, dt, full},

@@ -67,6 +67,15 @@ bool PropagationScene::isThin(const math::GeometryRay& applicationHit) {
     return flags & qevAudioGeometryFlag_Thin;
 }
 
+bool PropagationScene::isFree(math::Vector4 from, math::Vector4 to) const {
+    math::GeometryRay ray;
+    ray.origin = from;
+    ray.tMax = distance(from, to);
+    if (!(ray.tMax > 0.0f)) return true;
+    ray.direction = (to - from) / ray.tMax;
+    return !traceAnyHit(ray);
+}
+
 void PropagationScene::beginConversion() {
     sources.clear();
     listeners.clear();
@@ -153,6 +162,29 @@ void PropagationScene::updateTree() {
         return;
     treeBoxes_ = worldBoxes_;
     tree_.rebuild(treeBoxes_.data());
+}
+
+/// What hangs below a ceiling stays there, or it would be heard upstairs through half of the floor.
+/// Only a floor without thickness passes for ground. A sphere reaches out on both sides: through a
+/// carpet, and for `RoomBox` to find the side that is heard. A source that is larger anyway reaches
+/// out by itself.
+void PropagationScene::liftOntoGround(PropagationSource& source) const {
+    const float depth = source.maxBurialDepth * inverseUnitScale;
+    if (source.radius >= 2.0f * depth) return;
+    math::GeometryRay up;
+    up.origin = source.worldCenter();
+    up.direction = {0, 1, 0};
+    up.tMax = depth;
+    const auto seesSource = [&](const PropagationListener& listener) {
+        return isFree(up.origin, listener.worldCenter());
+    };
+    if (!traceFirstHit(up) || std::ranges::any_of(listeners, seesSource)) return;
+    const math::Vector4 aboveCarpets = up.origin + up.direction * depth;
+    const float headroom = tuning::leastHeadroom * inverseUnitScale;
+    if (!isFree(aboveCarpets, aboveCarpets + up.direction * headroom)) return;
+    source.localCenter = source.inverseTransform.transform(up.origin + up.direction * up.tMax);
+    source.radius = std::max(source.radius, tuning::liftedRadius * inverseUnitScale);
+    source.weightScale *= tuning::liftedEnergy;
 }
 
 } // namespace qeva

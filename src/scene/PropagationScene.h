@@ -140,6 +140,9 @@ public:
         return trace(ray, rays_.traceRayAnyHit, Tree::intersectRayVsGeometryAnyHit);
     }
 
+    /// Whether no surface lies between two points.
+    bool isFree(math::Vector4 from, math::Vector4 to) const;
+
     /// For a ray for which `traceFirstHit` of this copy has returned true.
     template <size_t B>
     HitSurface<B> getSurface(const math::GeometryRay& hit) const {
@@ -184,6 +187,9 @@ public:
     /// After a conversion or a hand-over, and before the first ray. Rebuilds the tree if a box has
     /// changed.
     void updateTree();
+    /// Moves a source that no listener sees up to the ground that lies less than its
+    /// `maxBurialDepth` above it. Below the ground it would be silent.
+    void liftOntoGround(PropagationSource& source) const;
 
 private:
     using Tree = math::AABBTree4<math::GeometryArray>;

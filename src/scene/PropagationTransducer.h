@@ -66,6 +66,7 @@ struct PropagationSource : PropagationTransducer {
     uint32_t soundCount = 0; ///< changes as long as it sounds
     float rangeMin = 0;
     float rangeMax = 0;
+    float maxBurialDepth = 0; ///< metres; see `PropagationScene::liftOntoGround`
     uint32_t attenuationMode = qevAudioSourceAttenuation_Natural;
     qevAudioAttenuationCurve attenuationCurve = nullptr;
 };

@@ -27,6 +27,12 @@ constexpr float binnedPathFactor = 0.1f; ///< scales the paths joined to pairs w
 constexpr float directIRLength = 1.0f;   ///< metres; the last bin takes all that is farther
 constexpr float directBinWidth = 0.1f;   ///< metres
 constexpr float rayStartOffset = 1e-4f;  ///< metres off the surface that a ray leaves
+/// A source that is lifted onto the ground becomes a sphere of so many metres,
+constexpr float liftedRadius = 0.02f;
+/// whose reflections make up for its lower half. Above `clusterJoinLevels` it would share no pairs.
+constexpr float liftedEnergy = 1.75f;
+/// Metres that are free above any ground. What has less above it is the ceiling over a lamp.
+constexpr float leastHeadroom = 0.5f;
 /// Full updates from one search for late sound to the next,
 constexpr uint32_t searchPeriod = 16;
 /// and the seconds for which it follows paths to sounds without any reflection, at least.

@@ -8,6 +8,7 @@
 #include "engine/AudioContext.h"
 #include "engine/AudioListener.h"
 #include "engine/AudioScene.h"
+#include "engine/AudioSource.h"
 
 namespace {
 
@@ -131,6 +132,7 @@ qevAudioResult TracedScene::addSource(TracedSource& source, float rangeMin, floa
     qevAudio_SourceSetPropertyf(source.handle, qevAudioSourceProperty_RangeMin, rangeMin);
     qevAudio_SourceSetPropertyf(source.handle, qevAudioSourceProperty_RangeMax, rangeMax);
     qevAudio_SourceSetPropertyf(source.handle, qevAudioSourceProperty_Radius, 0.0f);
+    source.handle->maxBurialDepth = kMaxBurialDepth;
     return qevAudio_SceneAddSource(scene, source.handle);
 }
 

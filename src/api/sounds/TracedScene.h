@@ -40,6 +40,8 @@ public:
     /// What a source at its 65 dB is heard with, before the air has its say: −15 dB. Sounds go to
     /// the box's reverberation with the same gain.
     static constexpr float kRoomGain = 0.1778f;
+    /// In metres. Games put footsteps on the ground, and as often a little below it.
+    static constexpr float kMaxBurialDepth = 0.05f;
 
     /// What the scene is needed for. Each includes those before.
     enum class Purpose {

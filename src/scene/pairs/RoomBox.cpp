@@ -14,16 +14,6 @@ using math::Vector4;
 /// open door.
 constexpr int waysToLastSide = 200;
 
-/// Whether no surface lies between them.
-bool isFree(Vector4 from, Vector4 to, const PropagationScene& scene) {
-    math::GeometryRay ray;
-    ray.origin = from;
-    ray.tMax = distance(from, to);
-    if (!(ray.tMax > 0.0f)) return true;
-    ray.direction = (to - from) / ray.tMax;
-    return !scene.traceAnyHit(ray);
-}
-
 /// A little nearer to a place in front of the wall that it lies on: there it sees only one side.
 Vector4 offWall(Vector4 point, Vector4 place) { return point + (place - point) * 0.1f; }
 
@@ -76,19 +66,19 @@ bool RoomBox::findSide(Vector4 origin, Vector4 end, const RoomBox& listener,
                        const PropagationScene& scene, math::RandomFloats& random) {
     const Vector4 latest = centre_ + heardSide_.value_or(Vector4());
     const auto seesOrigin = [&](Vector4 point) {
-        return isFree(offWall(point, latest), origin, scene);
+        return scene.isFree(offWall(point, latest), origin);
     };
     if (!heardSide_ || (!seesOrigin(latest) && !seesOrigin(anyPoint(random)))) {
         // What is out of sight gets to the listener by way of two walls.
         const auto reachesListener = [&](Vector4 point, Vector4 place) {
-            return isFree(offWall(listener.anyPoint(random), listener.centre_),
-                          offWall(point, place), scene);
+            return scene.isFree(offWall(listener.anyPoint(random), listener.centre_),
+                                offWall(point, place));
         };
-        const bool isInSight = isFree(listener.centre_, origin, scene);
+        const bool isInSight = scene.isFree(listener.centre_, origin);
         if (!isInSight && !reachesListener(end, origin)) return false;
         // Where both sides are heard they would take turns, so the last one stays.
         if (heardSide_) {
-            if (isFree(listener.centre_, latest, scene)) return false;
+            if (scene.isFree(listener.centre_, latest)) return false;
             for (int way = 0; !isInSight && way < waysToLastSide; ++way)
                 if (reachesListener(anyPoint(random), latest)) return false;
         }

@@ -184,6 +184,54 @@ TEST(TracedSounds, LookForWallsAgainWhenTheyStartAfterAJumpOnly) {
     }
 }
 
+/// Physics and navigation leave feet a little above the ground, or below.
+TEST(TracedSounds, AreHeardWhenTheyLieALittleBelowTheGround) {
+    for (const float unit : {1.0f, 0.01f}) {
+        constexpr int steps = 7; // in one block, more than the update sees
+        const auto quietestFrom = [&](float metresAboveGround, float radius = 0) {
+            TracedWorld world(steps);
+            qevAudio_SetUnitScale(world.context, unit);
+            const float s = 20 / unit, ground = -1.7f / unit;
+            for (const float y : {ground, ground + 0.005f / unit}) // a carpet lies on it
+                world.add(meshes::quad({-s, y, -s}, {s, y, -s}, {s, y, s}, {-s, y, s}));
+            double quietest = INFINITY;
+            for (int step = 0; step < steps; ++step) {
+                qevAudio_SetAudioSourceRadius(world.context, step, radius / unit);
+                qevAudio_SetAudioSourcePos(world.context, step, 0,
+                                           ground + metresAboveGround / unit, -4 / unit);
+                quietest = std::min(quietest, direct(world, step, noise()));
+            }
+            return quietest;
+        };
+        const double above = quietestFrom(0.2f);
+        EXPECT_GT(above, 0);
+        for (const float metres : {0.01f, 0.0f, -0.01f, -0.04f})
+            for (const float radius : {0.0f, 0.05f})
+                EXPECT_GT(quietestFrom(metres, radius), 0.5 * above)
+                    << metres << ", radius " << radius << ", unit " << unit;
+        EXPECT_EQ(quietestFrom(-0.1f), 0);
+    }
+}
+
+/// As lamps under the ceiling, and the hum of a door that hangs a little above its sound.
+TEST(TracedSounds, StayWhereTheyAreWhenTheListenerSeesThem) {
+    TracedWorld world(2);
+    world.add(meshes::quad({-9, 2, -9}, {9, 2, -9}, {9, 2, 9}, {-9, 2, 9}));
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, 1.94f, -4);
+    qevAudio_SetAudioSourcePos(world.context, 1, 0, 1.96f, -4);
+    EXPECT_NEAR(direct(world, 1, noise()) / direct(world, 0, noise()), 1, 0.02);
+}
+
+/// A lamp under a ceiling that lets sound through. Lifted onto that, it would have passed half of
+/// it.
+TEST(TracedSounds, StayUnderAFloorOnWhichTheListenerStands) {
+    TracedWorld world(2);
+    world.add(meshes::box({-9, -2, -9}, {9, -1.7f, 9}), world.material(0.1f, 0.1f));
+    qevAudio_SetAudioSourcePos(world.context, 0, 0, -2.06f, -4);
+    qevAudio_SetAudioSourcePos(world.context, 1, 0, -2.04f, -4);
+    EXPECT_NEAR(direct(world, 1, noise()) / direct(world, 0, noise()), 1, 0.05);
+}
+
 TEST(TracedSounds, KeepTheirRadiusHoweverLargeTheirObjectIs) {
     const auto heardWithScale = [](float scale) {
         TracedWorld world;
@@ -397,6 +445,20 @@ TEST_F(TracedRoom, RingsAsItsWallsSay) {
     play(32, false);
     const double late = play(16, false).reverb, seconds = 48.0 * frames / world.rate;
     EXPECT_NEAR(60 * seconds / decibels(early / late), 1.2, 0.24);
+}
+
+TEST_F(TracedRoom, RingsWithStepsALittleBelowItsFloor) {
+    world.traceOnlyByHand();
+    const auto heardFrom = [&](float height) {
+        qevAudio_ResetAudioSource(world.context, 0);
+        qevAudio_SetAudioSourcePos(world.context, 0, 0, height - 1.5f, -1);
+        world.trace(10);
+        play(64);
+        return play(16).reverb;
+    };
+    const double above = heardFrom(0.03f);
+    for (const float height : {-0.01f, -0.04f})
+        EXPECT_NEAR(decibels(heardFrom(height) / above), 0, 1.5) << height;
 }
 
 TEST_F(TracedRoom, ForgetsItsSoundWhileItIsNotHeard) {
