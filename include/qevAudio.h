@@ -299,8 +299,8 @@ QEV_AUDIO_API qevAudioResult qevAudio_SetSourceDirectivityEnabled(qevAudioContex
 
 enum {
     /* The application has already attenuated the input. The reverb send undoes that as if it had
-     * followed qevAudio_SetAudioSourceRange: the default box lies 10 dB above a sound from 10 m
-     * away or more, however that was attenuated. If you can, let the engine attenuate: then far
+     * followed qevAudio_SetAudioSourceRange: the default box lies 4 dB above a sound from 5 m away
+     * or more, however that was attenuated. If you can, let the engine attenuate: then far
      * sounds are no louder in the box than near ones. */
     qevAudioSoundAttenuation_None = 0,
     /* The engine attenuates it, as qevAudio_SetAudioSourceRange says: with the default range by
@@ -323,10 +323,10 @@ QEV_AUDIO_API qevAudioResult qevAudio_GetAudioSourceAttenuationMode(qevAudioCont
  * `rangeMax` also sets the slope. For about 6 dB per doubling of the distance, make it 400 times
  * `rangeMin`; with a range of 1 to 20 m, a sound at 2 m is 26 dB down.
  *
- * The late reverberation of a box fades less, and goes on beyond the range: from 1 to 10 m it falls
- * by 3 dB in a small room, and by up to 19 dB in a hall. Turn it down with
- * qevAudio_SetAudioReverbSendLevel. Beyond the box's diagonal or `rangeMin`, whichever is farther,
- * it falls by 6 dB with each doubling of the distance, and beyond `rangeMax` by 12 dB.
+ * The late reverberation of a box fades less: within a small room by 3 dB, and in a hall by up to
+ * 18 dB from 1 to 10 m. Turn it down with qevAudio_SetAudioReverbSendLevel. Beyond the box's
+ * corners or `rangeMin`, whichever is farther, it falls by 6 dB with each doubling of the distance,
+ * and beyond `rangeMax` by 12 dB.
  *
  * A traced room fades faster beyond `rangeMin`: if that is 10 m, by 21 dB up to 25 m, where the
  * sound itself loses 5 dB. So make a sound louder by the `scale` of its attenuation, and not by

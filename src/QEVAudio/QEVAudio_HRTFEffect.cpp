@@ -71,7 +71,8 @@ void HRTFEffect::process(const float* input, float* left, float* right,
     }
 
     // The host's gain is up already. With the factor of a far place, the room would burst out.
-    hasJumpedNear_ = calculateDistanceFactor(distance_) < 0.5f * distanceFactor_;
+    hasJumpedNear_ = calculateDistanceFactor(distance_) < 0.5f * distanceFactor_ ||
+                     (settings.host && settings.host->gain > 2.0f * hostGain_);
     int fade = 0;
     if (update || !rendering_ || hasJumpedNear_) {
         refreshDirectAndEarlyReflections();
@@ -101,15 +102,41 @@ float HRTFEffect::calculateDistanceFactor(float distance) const {
 
 /// In the box, a sound is as loud from everywhere. Outside it fades as the host has faded it, or
 /// else by 6 dB with each doubling of the distance, and by 12 dB beyond its range. Its own curve
-/// may be steep, and ends: far sounds would come and go as the walls of a dynamic box move.
-float HRTFEffect::calculateBoxFactor() const {
-    if (settings.host) return calculateDistanceFactor(std::min(distance_, boxDiagonal_));
+/// may be steep, and ends: far sounds would come and go as the walls of a dynamic box move. A
+/// traced room fades by itself.
+///
+/// What a host fades little is loud, but the rooms can't follow it all the way: an explosion would
+/// clip, and a machine get ever louder as one walks away from it. So the box hears it no louder
+/// than from a metre away, and a traced room follows a third of its decibels, up to 6 dB.
+void HRTFEffect::refreshSendGains(const Room::Bands& directivity) {
+    Room& room = context_.activeRoom();
+    const auto levelFrom = [&](float distance) {
+        return room.meanLevel() *
+               Room::mean(room.calculateSourcePressureLevel(distance, directivity));
+    };
+    // What is farther from the room's centre than its corners lies outside. A listener outside
+    // still hears all that is nearby, and less of what is in the room.
+    const auto listener = context_.listener.position();
+    const float toCorners = 0.5f * room.size().length();
+    const float toCentre = std::clamp((position_ - listener - room.centreFrom(listener)).length(),
+                                      0.5f * distance_, distance_);
 
+    if (settings.host) {
+        const float gain = hostGain_ = settings.host->gain;
+        const float nearbyFactor = calculateDistanceFactor(1.0f);
+        const float outside = std::max(1.0f, toCentre / toCorners);
+        boxGain_ = std::min(levelFrom(distance_) * calculateDistanceFactor(distance_ / outside),
+                            levelFrom(1.0f) * nearbyFactor / std::min(1.0f, gain * outside));
+        const float loudness = std::max(1.0f, gain * distanceFactor_ / nearbyFactor);
+        tracedGain_ = distanceFactor_ / loudness * std::min(2.0f, std::cbrt(loudness));
+        return;
+    }
     const auto& [radius, rangeMin, rangeMax] = settings.attenuation;
-    const float distance = distance_ - radius;
-    const float full = std::max(rangeMin, boxDiagonal_), end = std::max(rangeMax, boxDiagonal_);
+    const float distance = toCentre - radius;
+    const float full = std::max(rangeMin, toCorners), end = std::max(rangeMax, toCorners);
     const float outside = full / distance * std::min(1.0f, end / distance);
-    return distanceFactor_ * (distance > full ? outside : 1.0f);
+    boxGain_ = levelFrom(distance_) * distanceFactor_ * (distance > full ? outside : 1.0f);
+    tracedGain_ = distanceFactor_;
 }
 
 void HRTFEffect::refreshDirectAndEarlyReflections() {
@@ -122,15 +149,7 @@ void HRTFEffect::refreshDirectAndEarlyReflections() {
     if (settings.directivity) {
         context_.directivity.calculateDirectivityFactor(offAxisAngle, directivity.data());
     }
-    Room& room = context_.activeRoom();
-    const float roomLevel = room.meanLevel();
-    const auto levelFrom = [&](float distance) {
-        return roomLevel * Room::mean(room.calculateSourcePressureLevel(distance, directivity));
-    };
-    boxDiagonal_ = room.size().length();
-    boxGain_ = levelFrom(distance_) * calculateBoxFactor();
-    nearbyDistanceFactor_ = calculateDistanceFactor(1.0f);
-    nearbyBoxGain_ = levelFrom(1.0f) * nearbyDistanceFactor_;
+    refreshSendGains(directivity);
 
     const float attenuation = settings.attenuated ? settings.attenuation.gain(distance_) : 1.0f;
     refreshEars(settings.gain * attenuation, offAxisAngle);
@@ -163,24 +182,6 @@ void HRTFEffect::refreshEars(float gain, float offAxisAngle) {
     // Between two equal filters there is nothing to fade.
     if (rendering_ && sameResponses(hrtf_, previous)) return;
     filter_.setIR(left, hrtf_.delays[0], right, hrtf_.delays[1]);
-}
-
-/// However little a host fades a source, the box hears it no louder than from a metre away. Outside
-/// it fades on: no more is undone than the host would fade it by where the box ends.
-float HRTFEffect::reverbSendGain() const {
-    if (!settings.host) return sendGain(boxGain_);
-    const float hostGain = settings.host->gain * std::max(1.0f, distance_ / boxDiagonal_);
-    return sendGain(std::min(boxGain_, nearbyBoxGain_ / std::min(1.0f, hostGain)));
-}
-
-/// In a traced room, direct sound and room are in proportion: the farther the host lets a source
-/// keep its full level, the louder it is. But what should be heard from everywhere has a minimum
-/// distance of hundreds of metres, and the room would get ever louder as one walks away from it.
-float HRTFEffect::tracedSendGain() const {
-    if (!settings.host) return sendGain(distanceFactor_);
-    const float loudness = std::clamp(settings.host->minDistance, 1.0f, 10.0f);
-    return sendGain(
-        std::min(distanceFactor_, nearbyDistanceFactor_ * loudness / settings.host->gain));
 }
 
 float HRTFEffect::sendGain(float roomGain) const {

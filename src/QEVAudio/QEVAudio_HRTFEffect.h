@@ -17,9 +17,8 @@ inline constexpr float kJumpDistance = 0.5f;
 /// How a host has faded the input with distance. It counts from the source's centre, whatever the
 /// radius.
 struct HostAttenuation {
-    float share = 1.0f;       ///< How much of its attenuation it applies, from 0 to 1.
-    float gain = 1.0f;        ///< What it has faded the input to.
-    float minDistance = 1.0f; ///< It fades nothing up to here, in metres. A loud source has more.
+    float share = 1.0f; ///< How much of its attenuation it applies, from 0 to 1.
+    float gain = 1.0f;  ///< What it has faded the input to.
 };
 
 /// How an application wants a source to sound. What isn't set for every block has to be handed on
@@ -101,11 +100,12 @@ public:
     /// How far the head dulls a near source at the left and right ear, 0 to 1.
     const float* earFilterAmounts() const { return hrtf_.earFilterAmounts; }
     /// The gain of the input on its way to the box's late reverberation.
-    float reverbSendGain() const;
+    float reverbSendGain() const { return sendGain(boxGain_); }
     /// The same for a traced room, without the box's level at that distance: the tracer finds the
     /// level of its own room.
-    float tracedSendGain() const;
-    /// Whether both have fallen at once with the last block, since the source is suddenly near.
+    float tracedSendGain() const { return sendGain(tracedGain_); }
+    /// Whether both have fallen at once with the last block, since the source is suddenly near, or
+    /// the host fades it less.
     bool hasJumpedNear() const { return hasJumpedNear_; }
     /// How much a spread source covers of a pattern of 81 harmonics.
     float calculateSphericalHarmonicProjection(const float* pattern) const;
@@ -113,9 +113,9 @@ public:
 private:
     DistanceAttenuation attenuationInRoom() const;
     float calculateDistanceFactor(float distance) const;
-    float calculateBoxFactor() const;
     float sendGain(float roomGain) const;
     void refreshDirectAndEarlyReflections();
+    void refreshSendGains(const Room::Bands& directivity);
     void refreshEars(float gain, float offAxisAngle);
 
     HRTFContext& context_;
@@ -134,9 +134,8 @@ private:
     float distance_ = 0.0f;
     bool hasJumpedNear_ = false;
     float distanceFactor_ = 1.0f; // undoes the distance's share in reflections and reverberation
-    float boxDiagonal_ = 1.0f;    // in metres; what is farther away lies outside
-    float boxGain_ = 1.0f;        // the distance's share in the send to the box
-    float nearbyDistanceFactor_ = 1.0f, nearbyBoxGain_ = 1.0f; // both from a metre away
+    float boxGain_ = 1.0f, tracedGain_ = 1.0f; // its share in the sends to each room
+    float hostGain_ = 1.0f;                    // with which these go
     float earGains_[2] = {};
     HRTFResult hrtf_;
 

@@ -49,7 +49,6 @@ struct EffectData {
     XAQSpatializerInstance* voice = nullptr;
     std::atomic<bool> hasSound = false;        ///< Whether the voice played the last block.
     std::atomic<float> hostAttenuation = 0.0f; ///< The gain that the host told last.
-    float hostMinDistance = 1.0f;              ///< From which on it fades, in the game's units.
     std::optional<float> blend;                ///< The spatial blend at the end of the last block.
     float panLeft = 0.0f, panRight = 0.0f;     ///< The gains at the end of the last panned block.
 };
@@ -145,14 +144,13 @@ void pan(EffectData& data, const HostPlacement& placement, size_t frames) {
 
 /// The host fades a source less, the lower its spatial blend is. The room undoes just that.
 qevAudioResult setHostAttenuation(qevAudioContext_* context, int32_t index, float blend,
-                                  float attenuation, float minDistance) {
+                                  float attenuation) {
     const SoundCall sound(context, index);
     if (sound.refusal()) return sound.refusal();
     QevHQ::SourceSettings& settings = sound->voice.settings;
     settings.host.reset();
     if (!settings.attenuated)
-        settings.host = {blend, std::lerp(1.0f, std::max(0.0f, attenuation), blend),
-                         minDistance * context->unitScale};
+        settings.host = {blend, std::lerp(1.0f, std::max(0.0f, attenuation), blend)};
     return qevAudioSuccess;
 }
 
@@ -174,8 +172,7 @@ void spatialize(const EffectBlock& block, const EffectData& data, const HostPlac
     }
     XAQ_SetAttenuationRange(voice, near, far);
     XAQ_SetSourceRadius(voice, parameters[Parameter_Radius]);
-    callHeldSound(voice, setHostAttenuation, blend, data.hostAttenuation.load(),
-                  data.hostMinDistance);
+    callHeldSound(voice, setHostAttenuation, blend, data.hostAttenuation.load());
     XAQ_SetAudioReverbSendLeveldB(voice, parameters[Parameter_ReverbSend]);
     const auto [position, forward, up] = Pose::ofSource(placement.sourceMatrix);
     XAQ_SetSoundVectors(voice, position.x, position.y, position.z, forward.x, forward.y, forward.z,
@@ -325,7 +322,6 @@ int process(UnityAudioEffectState* state, float* input, float* output, uint32_t 
     scratch.resize(frames);
     // A new context may have fewer voices.
     data->hasSound = XAQ_SpatializerInstanceToIndex(data->voice) >= 0;
-    if (state->spatializerData) data->hostMinDistance = state->spatializerData->minDistance;
     const bool isField = state->ambisonicData;
     if (!isField || !data->hasSound || !decode(block, *data, *placement, input, inputChannels))
         play(block, *data, *placement, input, int(frames), inputChannels, isField);

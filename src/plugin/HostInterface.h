@@ -39,11 +39,8 @@ struct HostSpatializerData {
     HostPlacement placement;
     float reserved[3];
     HostDistanceAttenuation distanceAttenuation; ///< Set by the effect.
-    float minDistance;                           ///< The host fades the source from here on.
-    float maxDistance;
 };
-HOST_RECORD(HostSpatializerData, 160,
-            AT(0, placement) && AT(144, distanceAttenuation) && AT(152, minDistance));
+HOST_RECORD(HostSpatializerData, 152, AT(0, placement) && AT(144, distanceAttenuation));
 
 struct HostAmbisonicData {
     HostPlacement placement;

@@ -185,8 +185,9 @@ TEST_F(HRTFEffectTest, LevelsFollowTheDistance) {
     EXPECT_FLOAT_EQ(voice.reverbSendGain(), 16.0f / 6 / 3 * context.room.meanLevel());
 }
 
-/// The room's diagonal is 9.9 m long. Its walls are silent, so its level falls with the distance. A
-/// step of 1 % of the way takes 2 % of the level at most, however steep the sound's own curve is.
+/// The listener is 4.9 m away from the room's corners. Its walls are silent, so its level falls
+/// with the distance. A step of 1 % of the way takes 2 % of the level at most, however steep the
+/// sound's own curve is.
 TEST_F(HRTFEffectTest, FadesOutOfTheBoxWithoutSteps) {
     context.room.bandReflectance = {};
     voice.settings.attenuated = true;
@@ -202,9 +203,9 @@ TEST_F(HRTFEffectTest, FadesOutOfTheBoxWithoutSteps) {
             return metres * voice.reverbSendGain();
         };
         const float inside = sentFrom(2);
-        EXPECT_FLOAT_EQ(sentFrom(9.8f), inside);
+        EXPECT_FLOAT_EQ(sentFrom(4.9f), inside);
         float last = inside;
-        for (float metres = 9.8f; metres < 510; metres *= 1.01f) {
+        for (float metres = 4.9f; metres < 510; metres *= 1.01f) {
             const float sent = sentFrom(metres);
             ASSERT_LE(sent, 1.0001f * last) << metres;
             ASSERT_GT(sent, last - 0.025f * inside) << metres;
@@ -219,6 +220,24 @@ TEST_F(HRTFEffectTest, FadesOutOfTheBoxWithoutSteps) {
         EXPECT_NEAR(sentFrom(end) * attenuation.gain(attenuation.radius + end) / byEngine, 1, 1e-4);
         voice.settings.attenuated = true;
     }
+}
+
+/// The box's walls are silent, so its level falls with the distance. What is 7 m away is at its far
+/// end first. Then the listener stands outside, with a source nearby, or far away in the box.
+TEST_F(HRTFEffectTest, FadesNothingWithinABoxThatStaysInItsPlace) {
+    context.room.bandReflectance = {};
+    context.room.hasPosition = true;
+    voice.settings.attenuation = {};
+    voice.settings.attenuated = true;
+    const auto sentFrom = [&](float metres, float centre) {
+        context.room.position = {centre, 0, 0};
+        voice.setPosition({metres, 0, 0});
+        render(Signal(kBlock));
+        return metres * voice.reverbSendGain();
+    };
+    EXPECT_FLOAT_EQ(sentFrom(7, 3), sentFrom(2, 3));
+    EXPECT_FLOAT_EQ(sentFrom(2, 20), sentFrom(2, 3));
+    EXPECT_NEAR(sentFrom(20, 20) / sentFrom(2, 3), 0.5f, 0.01f);
 }
 
 /// A player who stands still may be in a box twice as large a second later.
@@ -236,18 +255,27 @@ TEST_F(HRTFEffectTest, KeepsWhatIsFarBeyondItsRangeWhileTheBoxChanges) {
     EXPECT_GT(sentInto(20) / sentInto(40), 0.25f);
 }
 
-/// 500 m is for what should be heard from everywhere.
-TEST_F(HRTFEffectTest, IsNoLouderInATracedRoomWithAHugeMinimumDistance) {
+/// A minimum distance of 500 m is for what should be heard from everywhere.
+TEST_F(HRTFEffectTest, IsTwiceAsLoudInATracedRoomAtMost) {
     voice.settings.attenuation = {};
-    voice.setPosition({0, 0, 40});
-    const auto heardWith = [&](float minDistance) {
-        const float gain = std::min(1.0f, minDistance / 40);
-        voice.settings.host = {1.0f, gain, minDistance};
+    const auto heardFrom = [&](float metres, float minDistance) {
+        const float gain = std::min(1.0f, minDistance / metres);
+        voice.settings.host = {1.0f, gain};
+        voice.setPosition({0, 0, metres});
         render(Signal(kBlock));
         return gain * voice.tracedSendGain();
     };
-    EXPECT_NEAR(heardWith(10) / heardWith(1), 10, 0.2);
-    EXPECT_FLOAT_EQ(heardWith(500), heardWith(10));
+    const float usual = heardFrom(1, 1);
+    EXPECT_NEAR(heardFrom(40, 1) / usual, 1, 0.02);
+    EXPECT_NEAR(heardFrom(3, 10) / usual, std::cbrt(3), 0.02);
+    EXPECT_NEAR(heardFrom(40, 0.25f) / usual, 0.25, 0.01);
+    EXPECT_NEAR(heardFrom(40, 500) / usual, 2, 0.02);
+
+    // Also at once, when a script makes it louder.
+    heardFrom(40, 1);
+    voice.settings.host->gain = 1;
+    render(Signal(kBlock), false);
+    EXPECT_NEAR(voice.tracedSendGain() / usual, 2, 0.02);
 }
 
 TEST_F(HRTFEffectTest, RefreshesInItsFirstBlockAndThenOnRequest) {

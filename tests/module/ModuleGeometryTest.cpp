@@ -143,8 +143,9 @@ TEST_F(ModuleGeometry, RingsOnAfterAScriptsStream) {
     EXPECT_GT(room, 0);
 }
 
-/// Up to its Min Distance, Unity lets a source keep its full level.
-TEST_F(ModuleGeometry, RingsInProportionToTheSound) {
+/// Up to its Min Distance, Unity lets a source keep its full level. Of what that makes it louder,
+/// the room follows a third.
+TEST_F(ModuleGeometry, HearsLoudSoundsALittleLouder) {
     Bus bus(module, kFrames);
     Source(module, kFrames).play(click()); // makes the context
     add(meshes::box({-4, -1.5f, -5}, {4, 1.5f, 5}));
@@ -152,20 +153,18 @@ TEST_F(ModuleGeometry, RingsInProportionToTheSound) {
     const auto roomOf = [&](float minDistance) {
         Source source(module, kFrames);
         source.place(0, 0, 4);
-        source.spatializer.minDistance = minDistance;
         source.hostAttenuation = minDistance / 4;
-        double direct = 0, room = 0;
+        double room = 0;
         for (int block = 0; block < 60; ++block) {
             if (block % 5 == 0)
                 FROM(module, qevAudio_UpdateRoomModelBlockingNonRealTime)(context(), 0.05f);
-            const double sound = energy(source.play(noise)), reflected = energy(bus.play(silence));
-            if (block < 30) continue;
-            direct += sound;
-            room += reflected;
+            source.play(noise);
+            const double reflected = energy(bus.play(silence));
+            if (block >= 30) room += reflected;
         }
-        return 10 * std::log10(room / direct);
+        return 10 * std::log10(room);
     };
-    EXPECT_NEAR(roomOf(4), roomOf(1), 1.5);
+    EXPECT_NEAR(roomOf(4), roomOf(1) + 4, 1);
 }
 
 TEST_F(ModuleGeometry, StaysWhenTheHostChangesItsBlockLength) {

@@ -260,7 +260,7 @@ TEST_F(ModuleTest, HasLessRoomWithALowerSpatialBlend) {
 }
 
 /// With a linear rolloff, Unity fades far sources much less than the engine's own curve does. The
-/// box's diagonal is 76 m long; what is farther away fades on.
+/// corners are 38 m away; what is farther away fades on.
 TEST_F(ModuleTest, HearsNoRoomLouderFromAfarWhateverTheRolloff) {
     const auto roomFrom = [&](float metres, float rolloff, bool engineFades = false) {
         return reverberation({35, 40, 55}, [&](Source& source) {
@@ -272,14 +272,15 @@ TEST_F(ModuleTest, HearsNoRoomLouderFromAfarWhateverTheRolloff) {
     const double near = roomFrom(1, 1);
     const struct {
         float metres, rolloff, decibels;
-    } cases[] = {{30, 0.94f, 0}, {70, 0.86f, 0}, {100, 0.8f, -1.9f}, {260, 0.48f, -6.4f}};
+    } cases[] = {{30, 0.94f, 0}, {70, 0.86f, -1.3f}, {100, 0.8f, -1.9f}, {260, 0.48f, -6.4f}};
     for (const auto& [metres, rolloff, decibels] : cases)
         EXPECT_NEAR(roomFrom(metres, rolloff), near + decibels, 0.1) << metres << " m, linear";
     // A logarithmic rolloff is close to the engine's own.
-    EXPECT_NEAR(roomFrom(30, 1 / 30.0f) - near, roomFrom(30, 1, true) - roomFrom(1, 1, true), 0.2);
+    EXPECT_NEAR(roomFrom(100, 0.01f) - near, roomFrom(100, 1, true) - roomFrom(1, 1, true), 0.2);
 }
 
-/// The living room's diagonal is 7 m long. In there a sound is as loud from everywhere.
+/// The listener is 3.5 m away from the living room's corners. In there a sound is as loud from
+/// everywhere.
 TEST_F(ModuleTest, HearsLittleOfTheWorldInALivingRoom) {
     const auto roomFrom = [&](float metres, float minDistance) {
         return reverberation({5, 2.7f, 4}, [&](Source& source) {
@@ -288,7 +289,7 @@ TEST_F(ModuleTest, HearsLittleOfTheWorldInALivingRoom) {
         });
     };
     for (const float minDistance : {1, 10}) {
-        EXPECT_NEAR(roomFrom(6, minDistance), roomFrom(3, minDistance), 0.5) << minDistance;
+        EXPECT_NEAR(roomFrom(3, minDistance), roomFrom(2, minDistance), 1) << minDistance;
         // As much as Unity fades it, that is 20 dB · log₁₀(100 ÷ 20).
         EXPECT_NEAR(roomFrom(100, minDistance), roomFrom(20, minDistance) - 14, 0.1) << minDistance;
     }
